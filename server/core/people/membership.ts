@@ -1,5 +1,6 @@
 import type { DepartmentId, OrganizationId, UserId } from '~/model/records/ids'
 import { formatDate } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
 
 /** Somebody's place in one organization. */
 export interface Membership {
@@ -28,3 +29,11 @@ export interface Membership {
 /** Until an entry names it, the day on which they joined. */
 export const firstDayOf = ({ firstDay, joined }: Pick<Membership, 'firstDay' | 'joined'>) =>
   firstDay ?? formatDate(new Date(joined))
+
+/** In days: who has been here for longer did work, whatever an entry says since. */
+const longestSlip = 62
+/** Where a later entry has put right that they were let in for too early a day. */
+export const laterFirstDayOf = ({ joined, firstDay = '' }: Pick<Membership, 'firstDay' | 'joined'>) => {
+  const joinedOn = formatDate(new Date(joined))
+  return joinedOn < firstDay && joinedOn >= dayAfter(firstDay, -longestSlip) ? firstDay : undefined
+}

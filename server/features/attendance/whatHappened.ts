@@ -4,15 +4,13 @@ import type { Version } from '~/model/rules/attendance/termsOfDay'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
-import type { Membership } from '../../core/people/membership'
+import { laterFirstDayOf, type Membership } from '../../core/people/membership'
 import type { DayBook } from './storedDays'
 import type { Rules } from './storedRules'
 import type { WhoseRule } from './whoseRule'
 
 /** Whoever works night after night without a plan: where that began lies so many days back at most. */
 const longestRow = 12
-/** In days: who has been here for longer did work, though they needn't clock. */
-const longestSlip = 62
 
 /** All that is known of somebody around some days, from which these are worked out. */
 export const openFacts =
@@ -30,10 +28,10 @@ export const openFacts =
     }
     const versionsOf = known((ruleId: number): Version[] => whose.versionsOf(ruleId))
     const planOf = known((ruleId: number) => rules.schedule.planOf(userId, ruleId, range))
-    const firstDayIn = ({ organizationId, joined, firstDay = '' }: Membership) => {
-      const joinedOn = formatDate(new Date(joined))
-      if (joinedOn >= firstDay || joinedOn < dayAfter(firstDay, -longestSlip)) return
-      return book.hasCome(userId, organizationId, { from: joinedOn, before: firstDay }) ? undefined : firstDay
+    const firstDayIn = (place: Membership) => {
+      const before = laterFirstDayOf(place)
+      const from = formatDate(new Date(place.joined))
+      return before && !book.hasCome(userId, place.organizationId, { from, before }) ? before : undefined
     }
     const companyOf = (id: OrganizationId, place = staff.membership(userId, id)): Company => ({
       id,

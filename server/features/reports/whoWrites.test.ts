@@ -184,3 +184,19 @@ test('takings that are due in the morning are owed by who was there in the eveni
     ['新售票员'],
   ])
 })
+
+test('who was let in for too early a day owes nothing of the days before the right one', async () => {
+  at('2026-11-23T08:00')
+  const { staff } = office().office
+  const { id: userId, name } = staff.addAccount({ mobile: '13612340000', name: '吴敏' })
+  const { organizationId } = staff.memberships.first({ userId: idOf(tech) })!
+  const place = { userId, organizationId, departmentId: null, roles: [], employeeType: 1, status: 0 }
+  const { id } = staff.memberships.add({ ...place, joined: Date.now(), firstDay: '2026-11-23' })
+  await members(1, [userId], { reportEndCurrent: '0', reportEndTime: '23:59' })
+  at('2026-11-26T09:00')
+  const owed = async () =>
+    (await cycles(1, '2026-11-23', '2026-11-25')).flatMap(([day, , missing]) => (missing === name ? day : []))
+  expect(await owed()).toEqual(['11-23', '11-24', '11-25'])
+  staff.memberships.change(id, { firstDay: '2026-11-25' })
+  expect(await owed()).toEqual(['11-25'])
+})

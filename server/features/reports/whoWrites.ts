@@ -1,6 +1,8 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import type { Period } from '~/model/rules/reportPeriods'
+import { readMoment } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
+import { laterFirstDayOf, type Membership } from '../../core/people/membership'
 import { versionOf } from '../../core/data/derivedCache'
 import { kind } from '../../core/data/records'
 
@@ -29,8 +31,18 @@ export const openWriters = ({ staff, store, after }: Office) => {
     store.atomic(() => {
       const now = Date.now()
       const before = stays.find({ organizationId })
-      const there = new Map(staff.people(organizationId).map(({ userId, joined }) => [userId, joined]))
-      for (const { id, userId, to } of before) if (to === null && !there.delete(userId)) stays.change(id, { to: now })
+      const begun = (place: Membership) => {
+        const firstDay = laterFirstDayOf(place)
+        return firstDay ? readMoment(firstDay).getTime() : place.joined
+      }
+      const there = new Map(staff.people(organizationId).map(place => [place.userId, begun(place)]))
+      for (const { id, userId, from, to } of before) {
+        if (to !== null) continue
+        const since = there.get(userId)
+        if (since === undefined) stays.change(id, { to: now })
+        else if (since > from) stays.change(id, { from: since })
+        there.delete(userId)
+      }
       const known = new Set(before.map(({ userId }) => userId))
       for (const [userId, joined] of there)
         stays.add({ organizationId, userId, from: known.has(userId) ? now : joined, to: null })
