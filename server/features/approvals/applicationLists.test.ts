@@ -54,7 +54,7 @@ test('who has left a company finds what they have decided there for a colleague 
   const { id: here } = staff.memberships.add({ ...place, userId: id(sister), heads: [], roles: [] })
   const decided = async (reason: string) => {
     expect((await submit(planner, 12, { ...trip, reason }, [sister])).msg).toBe('提交成功')
-    const [record] = await list(sister, 'audit/list/me?result=0,3')
+    const record = (await list(sister, 'audit/list/me?result=0,3&pageSize=500')).at(-1)!
     expect((await decide(sister, record, 'reject')).code).toBe(0)
     return record.id
   }
