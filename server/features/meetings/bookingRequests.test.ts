@@ -115,6 +115,7 @@ test('a booking changes by its organizer alone, keeps what is left out, and stay
 test('of one’s plans stands first what comes next, then what is over, the latest first', async () => {
   const bookings = kind<Booking>(office().office.store, 'meeting room booking')
   const [some] = bookings.find()
+  for (const { id } of bookings.find()) bookings.remove(id)
   const days = ['2040-01-02', '2020-01-02', '2040-01-03', '2020-01-03']
   for (const [at, day] of days.entries())
     bookings.add({
