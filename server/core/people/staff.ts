@@ -151,7 +151,9 @@ export const openStaff = (store: Store) => {
       const { departmentId = null, firstDay } = places.get(id) ?? {}
       const hasMoved = fields.departmentId !== undefined && fields.departmentId !== departmentId
       const place = places.change(id, hasMoved ? { ...fields, before: { departmentId, until: Date.now() } } : fields)
-      return followed(place, place.firstDay === firstDay ? undefined : { since: place.joined })
+      // An entry says where they have worked since their first day, a transfer where they do from now on.
+      const isEntry = !!fields.firstDay && (hasMoved || fields.firstDay !== firstDay)
+      return followed(place, isEntry ? { since: place.joined } : undefined)
     },
     remove(id: GivenId) {
       const place = places.get(id)

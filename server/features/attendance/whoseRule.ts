@@ -70,7 +70,11 @@ export const openWhoseRule = (
   }
   type Noted = { userId: UserId; at?: number; last?: Stored; standing: Standing }
   /** Writes down how people stand now, where that has changed. */
-  const note = (organizationId: OrganizationId, people: Noted[], { now = Date.now(), byPlace = false } = {}) => {
+  const note = (
+    organizationId: OrganizationId,
+    people: Noted[],
+    { now = Date.now(), byPlace = false, since = undefined as string | undefined } = {},
+  ) => {
     const today = getFormattedDate()
     const [yesterday, tomorrow] = [dayAfter(today, -1), dayAfter(today)]
     const names = ['ruleId', 'isSpared', 'departmentId'] as const
@@ -80,7 +84,7 @@ export const openWhoseRule = (
       const row = rowOf(standing)
       if (last ? names.every(name => last[name] === row[name]) : !row.ruleId) continue
       const day = at === now ? today : formatDate(new Date(at))
-      const holdsFrom = [day, last && endOf(userId, organizationId, last)].filter(Boolean).sort()[0]!
+      const holdsFrom = [day, since, last && endOf(userId, organizationId, last)].filter(Boolean).sort()[0]!
       query('INSERT OR REPLACE INTO bound VALUES (?, ?, ?, ?, ?, ?, ?)').run(
         ...[userId, organizationId, at, holdsFrom, row.ruleId, row.isSpared, row.departmentId],
       )
@@ -149,7 +153,11 @@ export const openWhoseRule = (
     })
   }
 
-  const none = () => ({ rules: new Set<number>(), companies: new Set<OrganizationId>(), people: new Set<string>() })
+  const none = () => ({
+    rules: new Set<number>(),
+    companies: new Set<OrganizationId>(),
+    people: new Map<string, string | undefined>(),
+  })
   /** What the transaction under way has changed: looked at once, at its end. */
   let changed = none()
   const catchUp = () => {
@@ -159,11 +167,11 @@ export const openWhoseRule = (
     const now = Date.now()
     for (const organizationId of companies) noteAll(organizationId, { now })
     for (const ruleId of ruleIds) noteVersion(ruleId, { now })
-    for (const key of people) {
+    for (const [key, since] of people) {
       const [organizationId, userId] = key.split(' ').map(Number)
       if (!companies.has(organizationId)) {
         const standing = rules.forPerson(userId, organizationId)
-        note(organizationId, [{ userId, last: lastRow(userId, organizationId), standing }], { byPlace: true })
+        note(organizationId, [{ userId, last: lastRow(userId, organizationId), standing }], { byPlace: true, since })
       }
     }
   }
@@ -182,9 +190,14 @@ export const openWhoseRule = (
         .pluck()
         .all(userId, organizationId, slip.since) as string[])
         book.touch([userId], { from: holdsFrom, to: dayAfter(getFormattedDate()) })
-    const [since, today] = [formatDate(new Date(slip?.since ?? 0)), getFormattedDate()]
-    if (userId && firstOfLastMonth(today) <= since && since < today) book.touch([userId], { from: since, to: today })
-    if (userId) changed.people.add(`${organizationId} ${userId}`)
+    const place = userId ? staff.membership(userId, organizationId) : undefined
+    const [joinedOn, today] = [formatDate(new Date(place?.joined ?? 0)), getFormattedDate()]
+    // What an entry says of a newcomer has been so since they began.
+    const isEntry = slip?.since === place?.joined && firstOfLastMonth(today) <= joinedOn && joinedOn < today
+    if (place && isEntry) book.touch([place.userId], { from: joinedOn, to: today })
+    const key = `${organizationId} ${userId}`
+    const since = isEntry ? [place?.firstDay ?? '', joinedOn].sort()[1] : changed.people.get(key)
+    if (userId) changed.people.set(key, since)
     else changed.companies.add(organizationId)
     soon()
   })
