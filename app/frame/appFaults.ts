@@ -25,7 +25,9 @@ const ourOwn = /^Failed to execute '(insertBefore|appendChild|removeChild|replac
 
 const isFault = (error: unknown) => {
   const { name = '', message = '' } = (error ?? {}) as Partial<Error>
-  return ourOwn.test(message) || !(error instanceof NoFault || lost.test(message) || fromOutside.includes(name))
+  // WebKit says of a file that it can't read: "TypeError: NotReadableError".
+  const isOutside = fromOutside.includes(name) || fromOutside.includes(message)
+  return ourOwn.test(message) || !(error instanceof NoFault || lost.test(message) || isOutside)
 }
 
 let hear: (error: unknown) => void = () => {}
