@@ -1,8 +1,10 @@
 import type { AddressInfo } from 'node:net'
 import { expect } from 'vitest'
 import type { WireConversation } from '~/model/im/wire'
+import { readMoment } from '~/model/rules/dates'
 import { groupChatId } from '~/server/im/messages/chatIds'
 import { type Line, openLine } from '~/tests/line'
+import { dayAfter } from './hours'
 import type { Life } from './life'
 import type { Company, Town } from './town'
 import type { Person } from './world'
@@ -76,8 +78,11 @@ const settle = (book: Book) => {
     .find()
     // Until midnight it may have been a slip.
     .filter(({ id, heldUntil }) => !book.seen.has(id) && !heldUntil)
-    .map(({ id, userId, organizationId }) => ({
+    .map(({ id, userId, organizationId, time, lastDay }) => ({
       id,
+      time,
+      // Papers are carried out until shortly after midnight, those that let people in first.
+      until: lastDay ? Math.max(time, readMoment(dayAfter(lastDay)).getTime()) + 60_000 : time,
       person: town.people.find(person => person.id === userId)!,
       company: town.companies.find(company => company.id === organizationId)!,
     }))
@@ -87,28 +92,35 @@ const settle = (book: Book) => {
   for (const { id } of gone) book.seen.add(id)
   book.seenNeverCame = town.neverCame.length
   const works = new Map<Person, Company[]>(town.people.map(person => [person, [...town.listedIn(person)]]))
-  const all = [...gone.map(place => ({ ...place, joined: 0 })), ...neverCame.map(place => ({ ...place, id: Infinity }))]
-  /** Who begins on the day after somebody's last one does so once they have left. */
-  const workedAt = (person: Person, company: Company, id: number) =>
-    works.get(person)!.includes(company) && (town.world.office.staff.membership(person.id, company.id)?.id ?? 0) < id
+  const all = [
+    ...gone.map(place => ({ ...place, joined: 0 })),
+    ...neverCame.map(place => ({ ...place, time: Infinity, until: Infinity })),
+  ]
+  /** When somebody left. */
+  const workedAt = (person: Person, company: Company, until: number) =>
+    works.get(person)!.includes(company) &&
+    (town.world.office.staff.membership(person.id, company.id)?.joined ?? 0) <= until
   for (const { person, company } of all) if (!works.get(person)!.includes(company)) works.get(person)!.push(company)
-  for (const { person, company, id, joined } of all) {
+  for (const { person, company, time, until, joined } of all) {
     const stays = works.get(person)!.filter(other => other !== company)
     works.set(person, stays)
+    /** Also where they begin soon. */
+    const there = [...stays, ...town.coming.flatMap(it => (it.person === person ? it.company : []))]
     for (const group of groups) {
       const others = group.members.filter(member => member !== person)
       if (others.length === group.members.length) continue
       const isOwn = group.owner === person
-      const whose = (home: Company) => others.map(other => workedAt(other, home, id))
+      const whose = (home: Company) => others.map(other => workedAt(other, home, until))
       const shared = town.companies.filter(home => whose(home).every(Boolean))
       const homes = shared.length || isOwn ? shared : town.companies.filter(home => whose(home).some(Boolean))
-      const left = [...group.left, { person, company }]
+      // Whom colleagues elsewhere ask in on the last day is their guest.
+      const left = time < group.came.get(person)! ? group.left : [...group.left, { person, company }]
       // The office forgets who never came.
       if (!neverCame.some(place => place.person === person && place.company === company)) group.left = left
       const hasLeft = left.some(it => it.person === person && homes.includes(it.company))
       // By a slip they were let in where they were a guest.
       const isGuest = group.came.get(person)! < joined
-      if (stays.length && (isGuest || !hasLeft || homes.some(home => stays.includes(home)))) continue
+      if (there.length && (isGuest || !hasLeft || homes.some(home => there.includes(home)))) continue
       go(group, person, town)
     }
   }
@@ -216,6 +228,9 @@ export const groups: Life<Book> = {
       },
     },
   },
+  // Before whoever has left says yes to somebody else.
+  always: book => Promise.resolve(settle(book)),
+
   async holds(book) {
     const { town, groups } = settle(book)
     const { groupStore } = town.world.office.im
