@@ -135,8 +135,8 @@ export const equip = () => {
   }
   const marks = '[role=switch], [role=checkbox], [role=radio], [aria-pressed]'
   const rows = 'button.row:has(.none), .person-add, .picked-people'
-  /** Days to plan, and the first shift for them. */
-  const [days, shift] = ['.schedule-rows [aria-label]:not(.still)', '.schedule-tiles button:not(.erase)']
+  /** Days to plan, and the shifts for them. */
+  const [days, shifts] = ['.schedule-rows [aria-label]:not(.still)', '.schedule-tiles button:not(.erase)']
   const ofTop = (what: string) =>
     [...top().querySelectorAll<HTMLElement>(what)].filter(it => !it.closest('[role=search]'))
 
@@ -305,7 +305,11 @@ export const equip = () => {
       if (field) type(field, text)
       else if (mark) await press(mark)
       else if (row) await choose(row)
-      else if (day) for (const it of [day, ofTop(shift)[0]]) await press(it)
+      else if (day) {
+        const planned = day.innerText.slice(0, 2)
+        await press(day)
+        await press(ofTop(shifts).find(({ innerText }) => !planned || !innerText.startsWith(planned)))
+      }
       // Until it lies in the tab.
       await sleep(400)
       return read()

@@ -51,3 +51,14 @@ test('a plan that was left unsaved goes on, but not over what others have planne
   expect([monday, tuesday, wednesday].map(day => next.at(7, day)?.shiftId)).toEqual([2, undefined, 1])
   expect(next.unsaved()).toMatchObject([{ userId: '7', days: [monday, tuesday] }])
 })
+
+test('a day is marked as changed while another shift stands there than the office knows', () => {
+  const schedule = useSchedule()
+  const [monday, early] = ['2026-11-02', { shiftId: 1, shiftName: '早班' }]
+  schedule.load([{ userId: 7, clockShiftSchedules: [{ shiftDate: monday, ...early }] }], monday, monday)
+  const marked = [{ shiftId: 2, shiftName: '夜班' }, early].map(shift => {
+    schedule.set(7, [[monday, shift]])
+    return schedule.at(7, monday)?.isNew
+  })
+  expect(marked).toEqual([true, false])
+})

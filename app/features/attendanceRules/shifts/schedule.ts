@@ -35,7 +35,7 @@ export const useSchedule = () => {
     const [own, before] = [ownOf(people.value, userId), ownOf(changed.value, userId)]
     for (const [date, entry] of days) {
       if (!before.has(date)) before.set(date, own.get(date)?.shiftId)
-      if (entry) own.set(date, { ...entry, isNew: true })
+      if (entry) own.set(date, { ...entry, isNew: entry.shiftId !== before.get(date) })
       else own.delete(date)
     }
     triggerRef(people)
