@@ -17,7 +17,7 @@ interface Upload {
 }
 
 interface Queries {
-  '/subpkg1/pages/microdisk/index': Tool & { tab?: number }
+  '/subpkg1/pages/microdisk/index': Tool & { tab?: number; foot?: number }
   '/subpkg1/pages/microdisk/micSearch': { spaceData?: CloudDisk; partyBuildingType?: number }
   '/subpkg1/pages/microdisk/micSpaceSearch': { searchType: number }
   /** 1 a space, 2 an album */

@@ -47,6 +47,14 @@ test('a fault leads to its list, and says when it is mended', () => {
   expect(card({ state: '已维修' })).toMatchObject({ title: '泵房的故障', task: ['已维修', true], opens })
 })
 
+test('what became of a shared album leads to the albums', () => {
+  const opened = [{ isAlbum: true }, { isAlbum: false }, { isShare: true }].map(params => {
+    const { opens } = cardOf(notice('NOTICE', params, { approvalType: noticeTypes.space }), params)
+    return opens?.[1]
+  })
+  expect(opened).toMatchObject([{ foot: 1 }, { foot: 0, tab: 2 }, { foot: 0, tab: 4 }])
+})
+
 test('an offer leads to the company until it is answered', () => {
   const card = (params: Params) =>
     cardOf(notice('NOTICE', { isOffer: true }, { name: '甲已同意您入职，提交加入申请后生效' }), {

@@ -143,7 +143,8 @@ const modules: Record<number, (it: Params) => Target> = {
       ? to('/subpkgRoomClient/pages/customerContact/myclient')
       : to(`/subpkgRoomClient/pages/resignInheritance/${it.inherits ? 'InheritDetail' : 'resignInheritance'}`),
   [noticeTypes.goods]: () => to('/subpkgApprove/pages/writeOff/index'),
-  [noticeTypes.space]: it => to('/subpkg1/pages/microdisk/index', { tab: it.isShare ? 4 : 2 }),
+  [noticeTypes.space]: it =>
+    to('/subpkg1/pages/microdisk/index', { tab: it.isShare ? 4 : 2, foot: it.isAlbum ? 1 : 0 }),
   // Among those that they have sent themselves.
   [noticeTypes.invitation]: it =>
     to('/subpkgRoomClient/pages/invitmeet/invitmeet', { isDetail: 1, type: 2, id: it.meetingInvitationId }),

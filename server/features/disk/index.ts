@@ -39,6 +39,7 @@ export default (context: FeatureContext) => {
         space.members.filter(id => id !== space.ownerId),
         space.organizationId,
         `${leaver}已离职，其解散的${shown.spoken(space)}已恢复`,
+        { isAlbum: shown.isAlbum(space) },
       )
   })
   scheduledJobs.at('removed disk files', {

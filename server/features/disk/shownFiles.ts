@@ -35,10 +35,15 @@ export const openShownFiles = ({ staff, notices }: Pick<Office, 'staff' | 'notic
       ...(isDir ? { isEmpty: disk.isEmpty(entry) ? 1 : 0 } : {}),
     }
   }
-  const spoken = ({ diskType, name }: Pick<Space, 'diskType' | 'name'>) =>
-    `共享${diskType === diskTypes.album ? '相册' : '空间'}“${name}”`
-  /** Leads to the spaces, or to what colleagues have shared. */
-  const tell = (userIds: UserId[], organizationId: OrganizationId, name: string, opens: { isShare?: true } = {}) =>
+  const isAlbum = ({ diskType }: Pick<Space, 'diskType'>) => diskType === diskTypes.album
+  const spoken = (space: Pick<Space, 'diskType' | 'name'>) => `共享${isAlbum(space) ? '相册' : '空间'}“${space.name}”`
+  /** Leads to the spaces or albums, or to what colleagues have shared. */
+  const tell = (
+    userIds: UserId[],
+    organizationId: OrganizationId,
+    name: string,
+    opens: { isShare?: boolean; isAlbum?: boolean } = {},
+  ) =>
     notices.send(userIds, {
       typeCode: 'NOTICE',
       approvalType: noticeTypes.space,
@@ -47,6 +52,6 @@ export const openShownFiles = ({ staff, notices }: Pick<Office, 'staff' | 'notic
       organizationId,
       params: { ...opens, createTime: Date.now() },
     })
-  return { personOf, membersOf, fileRow, spoken, tell }
+  return { personOf, membersOf, fileRow, isAlbum, spoken, tell }
 }
 export type ShownFiles = ReturnType<typeof openShownFiles>

@@ -20,7 +20,7 @@ const mostOwned = 500
 export const serveSpaces = (
   { office: { staff }, serve }: FeatureContext,
   disk: Disk,
-  { personOf, membersOf, fileRow, spoken, tell }: ShownFiles,
+  { personOf, membersOf, fileRow, isAlbum, spoken, tell }: ShownFiles,
 ) => {
   const { spaces } = disk
   const spaceRow = ({ id, name, diskType, spaceType, partyBuildingType }: Stored<Space>, right: number) => ({
@@ -71,7 +71,7 @@ export const serveSpaces = (
       if (space.spaceType === spaceTypes.own || space.partyBuildingType > 0) refuse('该空间不能解散')
       const others = space.members.filter(id => id !== user.id && disk.rightIn(id, space))
       disk.dissolve(user.id, space)
-      tell(others, space.organizationId, `${personOf(user.id).name}解散了${spoken(space)}`)
+      tell(others, space.organizationId, `${personOf(user.id).name}解散了${spoken(space)}`, { isAlbum: isAlbum(space) })
       return done('解散成功')
     },
     getSpaceDetail({ params, user }) {
