@@ -1,6 +1,6 @@
 import { faultApi } from '~/model/api'
 import { versionName } from '~/model/version'
-import { ownBuild } from '~/app/frame/appVersion'
+import { ownBuild } from '~/app/frame/keepApp'
 import { messageOf } from '~/app/frame/appFaults'
 import { topPage } from '~/app/frame/pages'
 import { lasting } from '~/app/frame/storage'

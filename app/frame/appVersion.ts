@@ -1,18 +1,13 @@
 import { reload } from './history'
 import { reportFault } from './appFaults'
-import { fromWorker, insist } from './deadLines'
-import { isPastWorker } from './keepApp'
-
-const script = /<script[^>]+src="([^"]+)"/
-
-/** Builds are told apart by their first script, whose name carries a hash of everything. */
-export const ownBuild = () => script.exec(document.head.innerHTML)?.[1]
+import { insist } from './deadLines'
+import { firstScript, fromWorker, isPastWorker, ownBuild } from './keepApp'
 
 /** The build that the office has now; undefined when it can't be asked. */
 export const servedBuild = async () => {
   const ask = () => fetch('/', { cache: 'no-store', signal: AbortSignal.timeout(5000) })
   const reply = await insist(ask).catch(reportFault)
-  return reply?.ok ? script.exec(await reply.text())?.[1] : undefined
+  return reply?.ok ? firstScript.exec(await reply.text())?.[1] : undefined
 }
 
 /** The office has another build than this phone; said once of each, so that nobody reloads for ever. */
@@ -35,7 +30,7 @@ const mayReload = () => {
   return may
 }
 /** No network, and what this phone has doesn't reach the page either: that comes after a reload. */
-export const needsNewStart = async () => (await isPastWorker(ownBuild)) && mayReload()
+export const needsNewStart = async () => (await isPastWorker()) && mayReload()
 
 const missed = new Set<string>()
 /**

@@ -1,4 +1,3 @@
-import { wakeWorker } from './keepApp'
 import { fetchPicturesAnew } from './pictures'
 
 /*
@@ -91,13 +90,6 @@ export const insist = async <T>(load: () => Promise<T>): Promise<T> => {
   codes.add(code)
   return outlive(load).finally(() => codes.delete(code))
 }
-
-/** The code of a page, or of a part of it. After a phone was locked its worker has it, and wakes up only now. */
-export const fromWorker = <T>(load: () => Promise<T>) =>
-  load().catch(async error => {
-    if (!(await wakeWorker())) throw error
-    return load()
-  })
 
 // ——— What is ended, to begin anew
 

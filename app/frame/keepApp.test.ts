@@ -12,14 +12,18 @@ test('where the browser lets no worker in, as without a trusted certificate, who
 })
 
 /** A phone without a network: what the worker says of itself, and what comes through it. */
-const phone = async ({ registration, comes = false }: { registration: () => Promise<unknown>; comes?: boolean }) => {
+const phone = async <T>(
+  { registration, comes = false }: { registration: () => Promise<unknown>; comes?: boolean },
+  ask: (app: typeof import('./keepApp')) => Promise<T>,
+) => {
   vi.resetModules()
   vi.stubEnv('PROD', true)
   vi.stubGlobal('navigator', { serviceWorker: { controller: {}, getRegistration: registration } })
   vi.stubGlobal('fetch', () => (comes ? Promise.resolve({ ok: true }) : Promise.reject(new TypeError('Load failed'))))
-  const { isPastWorker } = await import('./keepApp')
+  vi.stubGlobal('document', { head: { innerHTML: '<script type="module" src="/assets/index.js"></script>' } })
+  const app = await import('./keepApp')
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  const found = isPastWorker(() => '/assets/index.js')
+  const found = ask(app)
   // Its answer travels.
   for (let turns = 0; turns < 10; turns++) await new Promise(setImmediate)
   await vi.advanceTimersByTimeAsync(11_000)
@@ -38,5 +42,11 @@ test.each([
   ['never answers', { registration: () => new Promise(() => {}) }, false],
   ['can’t be asked', { registration: () => Promise.reject(new Error('InvalidStateError')) }, false],
 ])('a worker that %s', async (_, worker, isPast) => {
-  expect(await phone(worker)).toBe(isPast)
+  expect(await phone(worker, ({ isPastWorker }) => isPastWorker())).toBe(isPast)
+})
+
+test('code that was asked for before the page found the way to its worker comes once it does', async () => {
+  const load = vi.fn(() => Promise.resolve('the page'))
+  for (let tries = 0; tries < 2; tries++) load.mockRejectedValueOnce(new TypeError('Importing a module script failed.'))
+  expect(await phone({ registration: says(true), comes: true }, ({ fromWorker }) => fromWorker(load))).toBe('the page')
 })

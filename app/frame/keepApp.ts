@@ -35,21 +35,38 @@ const askWorker = (addresses: string[]) => {
   const answer = workers!.getRegistration().then(it => keep(it, addresses))
   return Promise.race([answer, tooLate]).catch(() => undefined)
 }
-/** After a phone was locked it wakes up only when somebody wants something; false where there is none. */
-export const wakeWorker = async () => !!workers?.controller && (await askWorker([])) !== undefined
 
+/** Builds are told apart by their first script, whose name carries a hash of everything. */
+export const firstScript = /<script[^>]+src="([^"]+)"/
+export const ownBuild = () => firstScript.exec(document.head.innerHTML)?.[1]
+
+/** Whether what the page asks for comes from the worker; undefined where that hasn't all that a start takes. */
+const reachesWorker = async () => {
+  const script = workers?.controller && ownBuild()
+  if (!script || (await askWorker(['/', script])) !== true) return
+  return fetch(script, { cache: 'no-store', signal: AbortSignal.timeout(10_000) }).then(
+    ({ ok }) => ok,
+    () => false,
+  )
+}
 /**
  * After a locked iPhone has let go of its databases, WebKit may lead nothing that the page asks for to the worker any
  * more. A reload does, and the worker has all that it takes.
  */
-export const isPastWorker = async (scriptOf: () => string | undefined) => {
-  const script = workers?.controller && scriptOf()
-  if (!script || (await askWorker(['/', script])) !== true) return false
-  return fetch(script, { cache: 'no-store', signal: AbortSignal.timeout(10_000) }).then(
-    ({ ok }) => !ok,
-    () => true,
-  )
-}
+export const isPastWorker = async () => (await reachesWorker()) === false
+
+/**
+ * The code of a page, or of a part of it. After a phone was locked its worker has it, and wakes up only when somebody wants
+ * something; what the page asks for finds the way there a moment later.
+ */
+export const fromWorker = <T>(load: () => Promise<T>) =>
+  load().catch(async error => {
+    if (!workers?.controller || (await askWorker([])) === undefined) throw error
+    return load().catch(async error => {
+      if (!(await reachesWorker())) throw error
+      return load()
+    })
+  })
 
 /** On a first visit people may still load the page anew, and WebKit never ends an installation that its page has left. */
 export const keepAppSoon = () => {
