@@ -192,6 +192,10 @@ test('a page opens without a network, though WebKit has lost the way to what the
   await iphone.logIn(line.address, tech)
   const toSettings = async () => {
     await iphone.tap('个人中心')
+    // On a busy machine the app may still begin anew under the finger.
+    await iphone.sees('设置', 20_000).catch(async () => {
+      if ((await iphone.text()).startsWith('消息')) await iphone.tap('个人中心')
+    })
     await iphone.tap('设置')
     await iphone.sees('退出登录')
   }
