@@ -3,6 +3,7 @@ import { attendanceApi } from '~/model/api'
 import { get, service } from '~/model/api/service'
 import type { ClockShift, CommutingDayRecord } from '~/model/records/attendance'
 import { clockRule, inside } from '~/tests/clocking'
+import { absences } from '~/model/rules/applicationTypes'
 import { readMoment, spokenDay } from '~/model/rules/dates'
 import { linesOf } from '~/tests/sheet'
 import {
@@ -522,6 +523,10 @@ export const attendance: Life<Book> = {
         )
         clocker.shifts = weekly(moved)
         changeDays(book, clocker, ({ usual }) => ({ usual: usual && moved, work: moved }))
+        // What was asked for by the old hours goes on by them, where it began or ended with work.
+        const asked = book.filed.filter(it => it.clocker === clocker && absences.includes(it.application.type))
+        for (const date of new Set(asked.flatMap(({ hours }) => hours.map(dateOf))))
+          if (date > book.town.today()) revise(clocker, date, { isOpen: true })
       },
     },
     'lets somebody rest on a day of their shifts': {

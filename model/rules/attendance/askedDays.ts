@@ -1,12 +1,12 @@
 import type { Duty } from '~/model/records/attendance'
-import { reclock } from '../applicationTypes'
-import { dayOf } from '../dates'
+import { absences, reclock } from '../applicationTypes'
+import { dayOf, readMoment } from '../dates'
 import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { dayFaults, scopes } from './attendanceCodes'
 import { byShifts } from './clockTypes'
 import { type Bound, type ClockPress, commuting, type Company, type Facts, touches } from './facts'
 import { type Day, judge, type Punch, roadEnds } from './lateAndAbsent'
-import type { Range } from './minuteRanges'
+import { minus, type Range } from './minuteRanges'
 import { isInArea } from './outsideTheArea'
 import { hasSetTimes, placed, readPresses } from './reading'
 import { closesAt, dutyOf, isWork } from './requiredWork'
@@ -40,9 +40,20 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
   const papers = facts.papers.filter(({ organizationId }) => organizationId === company.id)
   const outside = facts.presses.filter(it => it.organizationId === company.id && !commuting(it))
 
+  /** Leave that began or ended with work does so also where that begins or ends up to an hour earlier or later by now. */
+  const asGranted = (date: string, { shiftId }: Held, duty: Duty | undefined) => {
+    const moved = papers.flatMap(paper => {
+      if (!duty || !absences.includes(paper.type) || !paper.createTime || !touches(paper, date)) return []
+      const filed = readMoment(paper.createTime).getTime()
+      const then = dutyBy(facts, company, date, { ...heldAt(company, date, filed), shiftId }, filed)
+      const [now, before] = [duty, then ?? duty].map(it => it.spans.map((span): Range => [span.in, span.out]))
+      return minus(now, before).filter(([start, end]) => end <= start + 60)
+    })
+    return duty && moved.length ? { ...duty, moved } : duty
+  }
   const asking = (date: string, held: Held, at: number): Asked => {
     const asked: Asked = { ...held, since: held.since ?? sinceOn(company, date, held.bound) }
-    if (!held.bound?.isSpared) return { ...asked, duty: dutyBy(facts, company, date, asked, at) }
+    if (!held.bound?.isSpared) return { ...asked, duty: asGranted(date, held, dutyBy(facts, company, date, asked, at)) }
     const spared = dutyBy(facts, company, date, { ...asked, bound: undefined }, at)
     return { ...asked, ...(spared && (spared.isUntold || isWork(spared)) ? { spared } : {}) }
   }

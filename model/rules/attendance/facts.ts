@@ -62,6 +62,8 @@ export interface ClockPress extends Press {
 export interface Paper extends Excuse {
   applicationId: number
   organizationId: OrganizationId
+  /** When it was asked for. */
+  createTime?: string
 }
 /** All that happened to one person around some days; the company where they clocked last comes first. */
 export interface Facts {

@@ -152,6 +152,12 @@ test('a day comes to what its punches, its leave and its rule make of it', () =>
     ['26 an afternoon is one until whenever', { shift: 'F', leave: [[11, '13:00', '23:59']] }, '6/7 旷工180'],
     ['26 also where it goes on the next day', { shift: 'F', leave: [[11, '09:30', '+18:30']] }, '7/7 正常'],
     ['26 free hours end at five', { shift: 'F', punches: ['10:20', '+01:30'] }, '1/1 正常'],
+    ['27 a day off has its night, too', { shift: 'N', leave: [[11, '00:00', '+00:00']] }, '7/7 正常'],
+    [
+      '27 and not the one before',
+      { shift: 'N', punches: ['21:50', '+00:10'], leave: [[11, '+00:00', '+23:59']] },
+      '1/4 早退350',
+    ],
     ['30 a rule made that afternoon', { shift: 'A', since: '15:00', punches: ['15:05', '17:00'] }, '1/1 正常'],
   ]
   for (const [about, it, outcome] of table) {

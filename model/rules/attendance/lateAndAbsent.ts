@@ -4,7 +4,7 @@ import { absences, away, leave as leaveType, reclock } from '../applicationTypes
 import { wholeDay, minutesOf, momentAt, minuteIn } from '../dayMinutes'
 import { common, lengthOf, minus, type Range } from './minuteRanges'
 import { dayFaults, dayStates, punched, scopes } from './attendanceCodes'
-import { takenOfFree, usualDay } from './leaveHours'
+import { absentOn, takenOfFree, usualDay } from './leaveHours'
 import { closesAt } from './requiredWork'
 
 /** What the punches of a person make of their day. The caller brings the clock. */
@@ -75,7 +75,7 @@ const absenceOn = (duty: Duty, { applications, isGiven }: Pick<Clocked, 'applica
   const ranges = (types: number[]) =>
     applications
       .filter(({ type, from }) => types.includes(type) && !(isFree && from >= momentAt(date, wholeDay)))
-      .map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)])
+      .map((it): Range => (isFree ? [minuteIn(date, it.from), minuteIn(date, it.to)] : absentOn(duty, it)))
   const leave: Range[] = [...ranges(absences), ...elsewhere, ...(duty.since ? [[-wholeDay, duty.since] as Range] : [])]
   const trips = ranges(away)
   const covers = (all: Range[], minute: number, isIn: boolean) =>

@@ -1,7 +1,7 @@
 import type { CalendarDay, Duty } from '~/model/records/attendance'
 import { freeHours } from './clockTypes'
 import { officeClock, readMoment } from '../dates'
-import { minuteIn, wholeDay } from '../dayMinutes'
+import { absentIn, minuteIn, wholeDay } from '../dayMinutes'
 import { lengthOf, minus, overlap, type Range } from './minuteRanges'
 import { isWork } from './requiredWork'
 
@@ -31,8 +31,12 @@ export interface OfDay {
   taken: number
   length: number
 }
-const minutesOf = (date: string, set: Range[], { from, to }: Time) =>
-  lengthOf(set, [minuteIn(date, from), minuteIn(date, to)])
+/** An absence in the minutes of a day, up to where its work begins or ends by now. */
+export const absentOn = ({ date, moved = [] }: Pick<Duty, 'date' | 'moved'>, absence: Time): Range => {
+  const [from, to] = absentIn(date, absence)
+  const taken = moved.filter(([start, end]) => start <= to && from <= end).flat()
+  return [Math.min(from, ...taken), Math.max(to, ...taken)]
+}
 const [morning, noon] = [360, 720]
 const takenOfOwnHours = (date: string, { from, to }: Time, isGiven: boolean) => {
   const [first, last] = [minuteIn(date, from), minuteIn(date, to)]
@@ -64,7 +68,7 @@ export const leaveOn = (
   if (told?.workDuration === undefined) {
     const spans = told?.spans.map((span): Range => [span.in, span.out])
     const set = spans ? minus(spans, told!.rest) : usualHours
-    return { taken: minutesOf(date, set, leave), length: lengthOf(set) }
+    return { taken: lengthOf(set, absentOn(told ?? { date }, leave)), length: lengthOf(set) }
   }
   const length = Math.max(0, told.workDuration) || usualDay
   const takenBy = (all: Time[]) => takenOfFree(date, length, all, { isGiven })
@@ -91,8 +95,7 @@ export const workBetween = (from: number, to: number, duties: Duty[]) => {
   if (duties.some(({ workDuration }) => workDuration !== undefined)) return Math.round(lasts(from, to) / 360_000) / 10
   const minutes = duties.reduce(
     (sum, { date, spans }) =>
-      sum +
-      spans.reduce((all, span) => all + overlap([span.in, span.out], [minuteIn(date, from), minuteIn(date, to)]), 0),
+      sum + spans.reduce((all, span) => all + overlap([span.in, span.out], absentIn(date, { from, to })), 0),
     0,
   )
   return Math.round(minutes / 6) / 10

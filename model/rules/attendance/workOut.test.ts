@@ -62,7 +62,7 @@ interface Told {
   plan?: Record<string, Planned>
   /** Those out of office end in a star. */
   presses?: string
-  papers?: [type: number, from: string, to: string][]
+  papers?: [type: number, from: string, to: string, filed?: string][]
   /** When the office was. */
   closed?: [string, string]
   gone?: number[]
@@ -115,7 +115,8 @@ const said = (all: Told[], date = today, now = at('2026-12-01 00:00')) => {
       )
       .toSorted((one, other) => one.time - other.time),
     papers: all.flatMap(({ papers = [] }, index) =>
-      papers.map(([type, from, to], id): Paper => ({
+      papers.map(([type, from, to, createTime], id): Paper => ({
+        createTime,
         type,
         from: at(from),
         to: at(to),
@@ -1147,4 +1148,32 @@ test('a mended rule has no month of presses read anew for each of its days: HR w
   const on = workOut(facts, { from: dates[0], to: dates.at(-1)! }, at('2026-12-01 00:00'))
   expect(dates.filter(date => on(date).size)).toEqual(dates)
   expect(looks / presses.length / dates.length).toBeLessThan(3)
+})
+
+test('whoever is moved to other hours after they asked for a trip, or for an hour off, works these', () => {
+  const measured = terms([]).overtimes.map(it => ({ ...it, calculationType: byPunches }) as typeof it)
+  const office = terms([shift(1, [['08:00', '17:00']])])
+  const shifts = [shift(1, [['14:30', '22:30']]), shift(2, [['19:00', '07:00']]), shift(3, [['09:00', '18:00']])]
+  const morning: [string, string] = ['07:30', '12:00']
+  shifts.push(shift(4, [morning, ['13:00', '17:30']]))
+  const rota = terms(shifts, { id: 2, clockType: byShifts, overtimes: measured })
+  const day: [number, string, string] = [trip, '08:00', '17:00']
+  for (const [about, shiftId, [type, from, to], presses, outcome] of [
+    ['an evening after it', 1, day, '16:55,22:31', '1/1'],
+    ['a night, and nobody came', 2, day, '', '6/6 旷工720'],
+    ['an hour later, on the road', 3, day, '08:55,18:01', '1/1'],
+    ['and nobody pressed there', 3, day, '', '7/7'],
+    ['work begins after what they had off', 3, [leave, '08:00', '08:30'], '08:55,18:01', '1/1'],
+    ['an afternoon off, on which they came all the same', 3, [leave, '13:00', '17:00'], '08:55,18:01', '1/1'],
+    ['longer, with a break by now', 4, [leave, '08:00', '17:00'], '', '7/7 7/7'],
+  ] as const) {
+    const told: Told = {
+      others: { 1: [always(office)], 2: [always(rota)] },
+      bound: [bound('2026-01-01 00:00'), bound('2026-11-14 09:00', 2)],
+      plan: { [today]: { shiftId, was: [], isOutside: false } },
+      papers: [[type, from, to, '2026-11-10 10:00:00']],
+      presses,
+    }
+    expect(said([told]), about).toEqual([outcome])
+  }
 })

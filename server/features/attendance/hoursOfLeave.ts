@@ -15,7 +15,7 @@ import {
 import { dutyOf, isWork } from '~/model/rules/attendance/requiredWork'
 import type { Worked } from '~/model/rules/attendance/workOut'
 import { formatDate, getFormattedDate, readMoment, spokenDay, timestampToDateTimeString } from '~/model/rules/dates'
-import { dayAfter, minuteIn, momentAt } from '~/model/rules/dayMinutes'
+import { absentIn, dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import type { Store } from '../../core/data/database'
 import type { Office } from '../../core/office'
 import { type DayBook, type ExcuseRow, hasPartIn, type Taken } from './storedDays'
@@ -31,8 +31,8 @@ type Leave = Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'> & { ap
 
 /** Whatever else a later version says of a day. */
 const hoursAsked = ({ duty }: Told) => {
-  const { spans = [], rest, workDuration, isOff, isUntold, isOpen } = duty ?? {}
-  const asked = [spans.map(it => [it.in, it.out]), rest, workDuration, !!isOff, !!isUntold, !!isOpen]
+  const { spans = [], rest, workDuration, isOff, isUntold, isOpen, moved } = duty ?? {}
+  const asked = [spans.map(it => [it.in, it.out]), rest, workDuration, !!isOff, !!isUntold, !!isOpen, moved]
   return duty && JSON.stringify(asked)
 }
 const nothing: OfDay = { taken: 0, length: usualDay }
@@ -181,7 +181,7 @@ export const openLeaveHours = (
     }
     /** Who changes shifts from week to week asks for leave by the one that they would have had: it begins or ends with that. */
     const fitting = (date: string, usual: Duty): Duty => {
-      const [from, to] = [minuteIn(date, leave.from), minuteIn(date, leave.to)]
+      const [from, to] = absentIn(date, leave)
       const isWhole = from <= usual.spans[0].in && usual.spans.at(-1)!.out <= to
       const fits = ({ spans }: Duty) => spans[0].in === from || spans.at(-1)!.out === to
       return { ...((!isWhole && [usual, ...(known?.lately ?? [])].find(fits)) || usual), date }

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { attendanceApi, personnelProfileApi } from '~/model/api'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import { clockRule, interval } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 import { lockAccounts } from '../login/accountsLockedBySettings'
 import { openRules } from './storedRules'
 import { openDays } from './workedDays'
 
-const { office, boss, at, id, member, apply, sheet } = clockingOffice('2026-09-27T08:00:00')
+const { office, boss, at, id, member, apply, sheet, organizationId } = clockingOffice('2026-09-27T08:00:00')
 const begins = '2026-09-28'
 const hours = (name: string, from: string, to: string, nextDay = 0) => ({
   name,
@@ -20,13 +20,21 @@ const inTurn = 'eeeee--lllll--'.repeat(4)
 
 /** Who has lived six weeks of a rota, what is planned from the seventh on before they file their leave and after it, and what that takes. */
 const cases: [about: string, usual: string, first: string, leave: string[], then: string[], taken: number][] = [
+  [
+    'nights by their hours and by their day',
+    rota,
+    rota.slice(42),
+    ['3 20:00', '4 08:00', '7 00:00', '8 00:00'],
+    [],
+    24,
+  ],
   ['the shift goes to somebody else', rota, rota.slice(42), ['2 08:00', '2 20:00'], ['-'.repeat(4)], 12],
   ['filed before it was planned', rota, '', ['2 08:00', '2 20:00'], [rota.slice(42), '-'.repeat(4)], 12],
   ['by night', rota, '', ['15 20:00', '16 08:00'], [ahead, `${ahead.slice(0, 15)}-${ahead.slice(16)}`], 12],
   ['somebody new, on a weekend', '', '-----DD', ['5 08:00', '5 20:00'], ['-'.repeat(7)], 12],
-  // With the end of the night before.
-  ['two weeks', rota, rota.slice(42), ['0 00:00', '13 23:59'], ['-'.repeat(14)], 80],
-  ['the rota begins a day earlier', rota, rota.slice(42), ['0 00:00', '13 23:59'], [`${rota.slice(43)}D`], 92],
+  // After a night.
+  ['two weeks', rota, rota.slice(42), ['0 00:00', '13 23:59'], ['-'.repeat(14)], 72],
+  ['the rota begins a day earlier', rota, rota.slice(42), ['0 00:00', '13 23:59'], [`${rota.slice(43)}D`], 84],
   ['whole days of who works by day', 'DDDDD--'.repeat(8), '', ['2 00:00', '2 23:59'], [], 12],
   [
     ...['a night, and hours of the day before it', 'eeeee--'.repeat(8), 'eeNee--'],
@@ -82,6 +90,8 @@ test('what was agreed to for a shift stays when the plan leaves that out, and go
   }
   const expected = Object.fromEntries(cases.map(([about, , , , , hours]) => [about, hours]))
   expect(await taken()).toEqual(expected)
+  const [from, to] = [45, 46].map(day => momentAt(dayAfter(begins, day), 0))
+  expect(office().office.staff.onLeave(organizationId(), { from, to }).has(id(people[0])), 'no report').toBe(true)
   const lock = (mobiles: string[]) => office().office.atomic(() => lockAccounts(office().office, mobiles))
   lock(people)
   for (const who of people) await plan(who, 70, '-')

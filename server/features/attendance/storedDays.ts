@@ -350,7 +350,10 @@ export const openDayBook = (store: Store) => {
         .pluck()
         .all(userId, date) as OrganizationId[],
     papersOf: (userId: UserId, { from, to }: { from: string; to: string }): ExcuseRow[] =>
-      query<StoredExcuse>('SELECT * FROM excuse WHERE userId = ? AND until >= ? AND since < ? ORDER BY applicationId')
+      query<StoredExcuse>(
+        `SELECT excuse.*, data ->> 'createTime' createTime FROM excuse LEFT JOIN "application records" ON id = applicationId
+         WHERE userId = ? AND until >= ? AND since < ? ORDER BY applicationId`,
+      )
         .all(userId, momentAt(from, 0), momentAt(to, 1440))
         .map(excuse),
     closuresIn: ({ from, to }: { from: string; to: string }) =>

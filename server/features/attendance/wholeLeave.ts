@@ -3,7 +3,7 @@ import { leave } from '~/model/rules/applicationTypes'
 import { isWorkday } from '~/model/rules/attendance/leaveHours'
 import { lengthOf, minus, type Range } from '~/model/rules/attendance/minuteRanges'
 import { isWork } from '~/model/rules/attendance/requiredWork'
-import { dayAfter } from '~/model/rules/dayMinutes'
+import { dayAfter, momentAt, wholeDay } from '~/model/rules/dayMinutes'
 import { dayOf } from '~/model/rules/dates'
 import type { Office } from '../../core/office'
 import type { Days } from './workedDays'
@@ -21,31 +21,30 @@ export const openWholeLeave =
   ({ calendar, staff }: Pick<Office, 'calendar' | 'staff'>, days: Days) =>
   (here: OrganizationId, { from, to }: { from: number; to: number }, only?: UserId) => {
     const dates = datesBetween(from, to)
+    const range = { from: dates[0], to: dates.at(-1)! }
     // In a month many are away for a day or two: their work isn't worth counting.
     const workdays = dates.filter(date => isWorkday(date, calendar(date))).length
     const isLong = (all: { from: number; to: number }[]) =>
-      new Set(all.flatMap(part => datesBetween(part.from, part.to))).size >= workdays / 2
+      new Set(all.flatMap(part => datesBetween(part.from, Math.min(to, part.to)))).size >= workdays / 2
     const granted = new Map<UserId, Map<OrganizationId, { from: number; to: number }[]>>()
     for (const { id: organizationId } of staff.organizations.find())
-      for (const { type, userId, ...it } of days.excusesIn(organizationId, {
-        from: dates[0],
-        to: dates.at(-1)!,
-        userId: only,
-      })) {
-        const part = { from: Math.max(from, it.from), to: Math.min(to, it.to) }
+      for (const { type, userId, ...it } of days.excusesIn(organizationId, { ...range, userId: only })) {
+        // A night belongs to the day on which it begins.
+        const isToMidnight = to === momentAt(range.to, wholeDay)
+        const part = { from: Math.max(from, it.from), to: isToMidnight ? it.to : Math.min(to, it.to) }
         if (type !== leave || part.from >= part.to) continue
         const own = granted.get(userId) ?? new Map()
         granted.set(userId, own.set(organizationId, [...(own.get(organizationId) ?? []), part]))
       }
     const isAway = (userId: UserId) =>
       [...(granted.get(userId) ?? [])].some(([organizationId, all]) => {
-        const hoursIn = (part: { from: number; to: number }) => days.leaveHours({ userId, organizationId, ...part })
+        const hoursIn = (part: { from: number; to: number }) =>
+          days.leaveHours({ userId, organizationId, ...part }, range)
         const worksHere = organizationId === here || !!staff.membership(userId, here)
         return worksHere && isLong(all) && all.reduce((sum, part) => sum + hoursIn(part), 0) >= hoursIn({ from, to })
       })
     /** Their days here asked nothing, and they worked for another company. */
     const isElsewhere = (userId: UserId) => {
-      const range = { from: dates[0], to: dates.at(-1)! }
       const companies = days.clockedFor(userId, range)
       if (!companies.length || companies.includes(here)) return false
       const asked = days.asked(userId, here, range)

@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest'
+import { applicationApi, attendanceApi } from '~/model/api'
+import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { withUsualWindows } from '~/model/rules/attendance/clockWindows'
+import { paramsOf } from '~/model/rules/templateFields'
+import { clockRule } from '~/tests/clocking'
+import { clockingOffice } from '~/tests/clockingOffice'
+
+const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-04-27T08:00:00')
+const [whole, half, trip, waits, late, desk] = Array.from({ length: 6 }, (_, at) => `139000000${11 + at}`)
+const leave = (from: string, to: string) => ({ startDate: `${from}:00`, endDate: `${to}:00`, leaveType: '1' })
+const hours = (...periods: string[]) =>
+  withUsualWindows(periods.map(it => ({ clockInTime: it.slice(0, 5), clockOutTime: it.slice(6) }))).map(
+    ({ id: _, ...it }) => it,
+  )
+const addRule = async (people: string[], ...periods: string[]) => {
+  const clockShifts = [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: hours(...periods) }]
+  const rule = clockRule(periods[0], people.map(member), { clockShifts })
+  return (await office().ask(boss, () => attendanceApi.addRule(rule))).data.id
+}
+const file = (who: string, values: object) => {
+  const params = paramsOf(fieldsOf(kindOf(11)!), { ...values, reason: '-' })
+  return office().ask(who, () => applicationApi.submit({ applicationType: 11, params, auditUser: [{ id: id(boss) }] }))
+}
+const agree = async () => {
+  const { records } = (await office().ask(boss, () => applicationApi.audit({ result: '0,3' }))).data
+  for (const { id: applicationId } of records)
+    await office().ask(boss, () => applicationApi.auditPass({ applicationId }))
+}
+/** What pay is made of: minutes missed, presses that are missing, hours of leave. */
+const told = async (who: string, date: string) => {
+  const lines = await sheet(who, date)
+  const sum = (...names: string[]) =>
+    lines.flatMap(line => names.map(name => Number(line[name]) || 0)).reduce((one, other) => one + other, 0)
+  const missing = lines.flatMap(line => [line.上班结果, line.下班结果]).filter(it => it === '未打卡').length
+  return [sum('旷工（分钟）', '迟到（分钟）', '早退（分钟）'), missing, sum('请假（小时）')]
+}
+
+test('a day of leave stays a whole one, and half a day a half, when work is at other hours by then', async () => {
+  const office1 = await addRule([whole, half, trip, waits, late], '08:30-12:00', '14:00-17:30')
+  const desk1 = await addRule([desk], '09:00-18:00')
+  const put = async (ruleId: typeof desk1, ...periods: string[]) => {
+    const [set] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+    await office().ask(boss, () =>
+      attendanceApi.putTime(set.id, { ...set, clockShiftTimeIntervals: hours(...periods) } as never),
+    )
+  }
+  const day = leave('2026-05-06 08:30', '2026-05-06 17:30')
+  await apply(whole, 11, day)
+  await apply(trip, 12, { ...day, location: '-', description: '-' })
+  await apply(half, 11, leave('2026-05-06 14:00', '2026-05-06 17:30'))
+  await apply(desk, 11, leave('2026-05-06 09:00', '2026-05-06 13:00'))
+  await file(waits, day)
+
+  await at('2026-04-30T18:30:00')
+  await put(office1, '08:30-12:00', '14:30-18:00')
+  await put(desk1, '08:30-18:00')
+  await at('2026-05-06T08:20:00')
+  // Agrees to both that wait.
+  await apply(late, 11, day)
+  await agree()
+  await punch(half)
+  for (const [time, who] of [
+    ['12:01', half],
+    ['12:55', desk],
+    ['18:01', desk],
+  ]) {
+    await at(`2026-05-06T${time}:00`)
+    await punch(who)
+  }
+  await at('2026-05-07T10:00:00')
+  expect(await Promise.all([whole, trip, waits, half, desk].map(who => told(who, '2026-05-06')))).toEqual([
+    [0, 0, 7],
+    [0, 0, 0],
+    [0, 0, 7],
+    [0, 0, 3.5],
+    [0, 0, 4.5],
+  ])
+  expect(await told(late, '2026-05-06'), 'who knew the new hours comes back for the rest').toEqual([30, 1, 6.5])
+
+  // In autumn the rule is made anew.
+  await at('2026-09-28T10:00:00')
+  const afternoon = leave('2026-10-08 14:30', '2026-10-08 18:00')
+  await apply(half, 11, afternoon)
+  await file(waits, afternoon)
+  await at('2026-09-30T18:30:00')
+  await office().ask(boss, () => attendanceApi.delRule(office1, {}))
+  await addRule([half, waits], '08:30-12:00', '14:00-17:30')
+  for (const time of ['08:20', '12:01']) {
+    await at(`2026-10-08T${time}:00`)
+    for (const who of [half, waits]) await punch(who)
+  }
+  await at('2026-10-09T10:00:00')
+  expect(await told(half, '2026-10-08')).toEqual([0, 0, 3.5])
+  expect(await told(waits, '2026-10-08'), 'nobody has agreed yet').toEqual([0, 2, 0])
+  await agree()
+  expect(await told(waits, '2026-10-08')).toEqual([0, 0, 3.5])
+})
