@@ -239,11 +239,11 @@ export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
       : worked.flatMap(({ presence }) => presence.filter(isHere))
   const set = worked.flatMap(it => it.set)
   const hasNoon = isLegal && worked.some(it => it.hasNoon)
-  const isRest = (hour: number) => isNoon(hour) && (isLegal && set.includes(hour) ? hasNoon : pay.rest === 'noon')
+  const isRest = (hour: number) => isNoon(hour) && (pay.rest === 'noon' || (hasNoon && set.includes(hour)))
   const counted = without(both(within, agreedHours(clocker, overtime)), agreedHours(clocker, leave))
   const [planned, beside] = [both(counted, set), without(counted, set)].map(
     hours => 60 * hours.filter(hour => !isRest(hour)).length,
   )
   // On a public holiday the shift itself is paid as such.
-  return withoutFifths(isLegal ? planned : 0, beside, pay) / 60
+  return withoutFifths(isLegal ? planned : 0, beside, pay, hasNoon) / 60
 }

@@ -39,9 +39,14 @@ export const overtimesBy = <T extends Pick<OvertimeRule, 'overtimeParams'>>(
   }))
 }
 
-/** What is left of some overtime without what is taken off by its length: the shift of a public holiday has its own pause, or none. */
-export const withoutFifths = (planned: number, beside: number, { rest }: Pay) =>
-  planned + beside - (rest === 'fifth' ? 60 * Math.floor(beside / 300) : 0)
+/**
+ * What is left of some overtime without what is taken off by its length: of all of it, or, where the shift of a public
+ * holiday has a noon of its own, of what goes beyond that shift.
+ */
+export const withoutFifths = (planned: number, beside: number, { rest }: Pay, hasNoon = false) => {
+  const long = hasNoon ? beside : planned + beside
+  return planned + beside - (rest === 'fifth' ? 60 * Math.floor(long / 300) : 0)
+}
 
 /** In minutes of their day: from each press to the next one, and the hours of its shift. */
 export interface Stayed {
@@ -64,11 +69,12 @@ export const paidMinutes = (date: string, days: Stayed[], isLegal: (date: string
         // Around a public holiday each minute is paid by its date, else by that of its shift.
         if ((isLegal(day) || isLegal(own) ? day : own) !== date) continue
         const isSet = set.some(([start, end]) => start <= minute && minute < end)
-        const rests = isLegal(date) && isSet ? hasNoon : pay.rest === 'noon'
-        if (rests && Math.floor((minute % 1440) / 60) === 12) continue
+        const isPaid = pay.rest !== 'noon' && !(hasNoon && isSet)
+        if (!isPaid && Math.floor((minute % 1440) / 60) === 12) continue
         if (isLegal(date) && isSet) planned++
         else if (isLegal(date) || !set.length || minute >= set.at(-1)![1] + (isWorkday ? pay.after : 0)) beside++
       }
-  const minutes = withoutFifths(planned, beside, pay)
+  const hasNoon = isLegal(date) && days.some(it => it.hasNoon)
+  const minutes = withoutFifths(planned, beside, pay, hasNoon)
   return minutes < pay.least ? 0 : Math.min(minutes, planned + (pay.most ?? Infinity))
 }

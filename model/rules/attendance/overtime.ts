@@ -6,7 +6,6 @@ import { type Range, minus, lengthOf, common } from './minuteRanges'
 import { rangeBetween } from './clockWindows'
 import type { Excuse } from './lateAndAbsent'
 import { type Presence, staysOf } from './presence'
-import { isWork } from './requiredWork'
 
 /** Overtime, as its rule measures it. */
 
@@ -71,14 +70,11 @@ const workedOn = (
     const ends = isFree ? Infinity : Math.max(-Infinity, ...(isPublic ? [] : set.map(([, end]) => end + pause)))
     // The shift's own pause is as little worked on a public holiday as on any other day.
     const rests = isPublic ? moved(it.day?.duty.rest ?? []) : []
-    // Where a shift was planned its own pause alone counts, also when it has none.
-    const isPlanned = isPublic && isWork(it.day?.duty) && it.day.duty.workDuration === undefined
-    return { set, rests, planned: isPlanned ? set : [], presence, after: minus(presence, [[-Infinity, ends]]) }
+    return { set, rests, presence, after: minus(presence, [[-Infinity, ends]]) }
   })
   return {
     set: parts.flatMap(({ set }) => set),
     rests: parts.flatMap(({ rests }) => rests),
-    planned: parts.flatMap(({ planned }) => planned),
     presence: parts.flatMap(({ presence }) => presence),
     after: parts.flatMap(({ after }) => after),
   }
@@ -113,13 +109,13 @@ export const overtimeOf = (date: string, dateType: DateType, overtimes: Overtime
   const isPublic = dateType === publicHoliday
   // Only workdays have the setting.
   const pause = dateType === workday ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
-  const { set, rests, planned, presence, after } = workedOn(date, known, { isPublic, pause })
+  const { set, rests, presence, after } = workedOn(date, known, { isPublic, pause })
   const agreed = () => common(way === byApproval ? [reachOf(around)] : presence, approved)
   const all = way === byPunches ? after : minus(agreed(), [...(isPublic ? [] : set), ...rangesOf(leave), ...others])
   const counted = minus(all, rests)
 
-  // The pauses of the rule are meant for what goes beyond a shift.
-  const within = common(counted, planned)
+  // Where a shift has a pause of its own, those of the rule are meant for what goes beyond it.
+  const within = rests.length ? common(counted, set) : []
   const beyond = minus(counted, within)
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
   const paid = [...within, ...(rule.isDeductRestTime && byPeriods ? withoutRests(beyond, rule) : beyond)]
@@ -128,8 +124,8 @@ export const overtimeOf = (date: string, dateType: DateType, overtimes: Overtime
   if (way === byPunches) {
     if (minutes < Number(paramOf(rule, 'MIN_OVERTIME_DURATION', '0'))) return
     // Emptied, it sets no limit; nor does it for what was planned.
-    const owed = isPublic ? lengthOf(common(paid, set)) : 0
-    minutes = Math.min(minutes, owed + Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', '') || wholeDay))
+    const planned = isPublic ? lengthOf(common(paid, set)) : 0
+    minutes = Math.min(minutes, planned + Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', '') || wholeDay))
   }
   if (minutes <= 0) return
   return {

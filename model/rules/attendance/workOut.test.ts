@@ -931,7 +931,7 @@ test('the pause of a shift is as little paid on a public holiday as on another d
     ['worked through', '10:25,21:35', byPeriods, long, pause, 490],
     ['clocked, too', '10:25,14:02,16:55,21:35', byPeriods, long, pause, 490],
     ['nor taken off twice', '10:25,21:35', byLength, long, pause, 490],
-    ['without one nothing is', '10:00,15:30', byPeriods, short, {}, 330],
+    ['without one that of the rule is taken off', '10:00,15:30', byPeriods, short, {}, 270],
   ] as const) {
     const overtimes = terms([]).overtimes.map(it => ({ ...it, ...rest, calculationType: byPunches }) as typeof it)
     const rule = terms([shift(1, times as [string, string][], own)], { clockType: byShifts, overtimes })

@@ -1,7 +1,7 @@
 import type { Duty, RuleTerms } from '~/model/records/attendance'
 import type { DepartmentId, GivenId, OrganizationId, UserId } from '~/model/records/ids'
 import { reclock } from '~/model/rules/applicationTypes'
-import { outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { outOfOffice, publicHoliday } from '~/model/rules/attendance/clockTypes'
 import type { OfDay } from '~/model/rules/attendance/leaveHours'
 import { closesAt, extraSpan } from '~/model/rules/attendance/requiredWork'
 import { type Day, type Excuse, judge, type Punch, unblamed } from '~/model/rules/attendance/lateAndAbsent'
@@ -80,7 +80,9 @@ export const firstUnpaid = () => `${getFormattedDate().slice(0, 7)}-01`
 /** Steps that have days worked out anew ask for it here: months that were paid stay as they were. */
 const touchAnew = (sql: Store['sql'], days: string) =>
   sql
-    .prepare(`INSERT OR IGNORE INTO touched SELECT userId, date, date FROM (${days}) WHERE date >= ?`)
+    .prepare(
+      `INSERT OR IGNORE INTO touched (userId, since, until) SELECT userId, date, date FROM (${days}) WHERE date >= ?`,
+    )
     .run(firstUnpaid()).changes
 
 export const steps = [
@@ -154,6 +156,12 @@ export const steps = [
   // By date, in minutes: of the leave, and of the day.
   { name: 'what leave takes of its days', run: 'ALTER TABLE excuse ADD COLUMN taken TEXT' },
   { name: 'days beside touched ones', run: 'ALTER TABLE touched ADD COLUMN isBeside INTEGER DEFAULT 0' },
+  {
+    // The last version took none off a planned shift.
+    name: 'rests on public holidays',
+    run: (sql: Store['sql']) =>
+      void touchAnew(sql, `SELECT userId, date FROM overtime WHERE dateType = ${publicHoliday}`),
+  },
 ]
 
 const termsText = new WeakMap<object, string>()
