@@ -234,6 +234,8 @@ const clock = async (book: Book) => {
       const comesNow = came === undefined && (isDue(start, comes) || isBack)
       // A single press on a day that may be free would be read as the beginning of a night.
       if (!comesNow && !(went === undefined && isDue(end, goes) && (day.shift || came !== undefined))) continue
+      // Before that nobody can tell a weekend that is worked from the end of a night.
+      if (isShut && !day.shift) continue
       const { msg } = await town.ask(
         place.person,
         () => attendanceApi.clockIn({ ...inside, organizationId: place.company.id } as never),

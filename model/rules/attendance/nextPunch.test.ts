@@ -43,6 +43,9 @@ test('the clock offers the side that comes next', () => {
     // They come before their clock opens: that ends no day before.
     [{ shift: 'K', punches: ['04:01', '12:04'] }, '+03:51', ''],
     [{ shift: 'K', punches: ['04:01'] }, '+03:51', ''],
+    [{ shift: 'K', isExtra: true, punches: ['04:01', '12:04'] }, '+03:51', ''],
+    [{ shift: 'L', isExtra: true, next: 'T', punches: ['09:00'] }, '+06:50', ''],
+    [{ shift: 'L', isExtra: true, next: 'T', punches: ['19:00'] }, '+06:50', '下班 23:59'],
     [{ shift: 'K', punches: ['04:01'] }, '+04:00', '上班 04:00'],
     [{ shift: 'D', punches: ['06:50'] }, '+07:08', '下班 19:00'],
     [{ shift: 'A', date: '2026-10-01' }, '09:00', ''],

@@ -68,8 +68,10 @@ export const clockAt = (days: Day[], now: number): Place | undefined => {
             // Nobody begins free hours in the night: they end those of yesterday.
             const endsNight = duty.date < today && minuteIn(today, now) < freeNight(span) && !isExtraSpan(span.id)
             if (endsNight && begun && mayEnd(now, pressed)) return [{ rank: -1, place: place(0) }]
+            // Work on a day off has ended for who comes early to their shift, or pressed so long ago.
+            const isOver = isExtraSpan(span.id) && !isToday && !(isNight ? mayStay : mayEnd(now, pressed))
             // A day off gives way to every set window.
-            return isIn(goesNext ? span.outWindow : span.inWindow)
+            return isIn(goesNext ? span.outWindow : span.inWindow) && !isOver
               ? [{ rank: isExtraSpan(span.id) ? 4 : 0, place: place(begun ? 0 : 1) }]
               : []
           }
