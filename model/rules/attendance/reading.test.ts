@@ -40,6 +40,7 @@ const shifts: Record<string, ClockShift | undefined> = {
   零: shift(10, ['00:00', '08:00']),
   半: shift(12, ['09:00', '12:00']),
   免: shift(11, ['09:00', '12:00'], ['13:00', '18:00']),
+  饼: shift(14, ['04:00', '12:00']),
   休: { id: 9, isWorkday: 0 },
   空: undefined,
 }
@@ -197,6 +198,12 @@ test('each press counts for the work that it began or ended', () => {
       '22:08-06:46 | - 旷工480 | 22:08-06:31',
     ],
     ['the same as the day before ends', '卫日', '0/07:00 1/03:58 1/04:07 1/18:02', '07:00-03:58 | 04:07-18:02'],
+    [
+      'in a bakery, each time without its end, the second time on a day off',
+      '饼休',
+      '0/04:00 1/04:00',
+      '04:00- 缺卡1 | 04:00-',
+    ],
     ['before an early shift', '中早', '0/14:20 1/00:20 1/06:20 1/14:31', '14:20-00:20 | 06:20-14:31'],
     ['a cook who leaves late', '厨', '0/09:55 0/14:45 0/16:50 0/22:05', '09:55-14:45 16:50-22:05'],
     ['a late lunch', '两', '0/08:55 0/12:35 0/12:55 0/18:02', '08:55-12:35 12:55-18:02'],

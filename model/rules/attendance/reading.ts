@@ -84,7 +84,7 @@ const periodsOn = (date: string, duty: Duty | undefined, papers: Excuse[]): Peri
       in: momentAt(date, expected.in),
       out: momentAt(date, expected.out),
       opens: momentAt(date, span.inWindow[0]),
-      latest: latestOut(date, span),
+      latest: latestOut(date, span) - minute,
     }
   })
 }
