@@ -6,7 +6,7 @@ import { clockRule, interval } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
 const { office, boss, at, id, sheet, punch, organizationId } = clockingOffice('2026-12-28T08:00:00')
-const [head, late, came, moved] = ['13800000002', '13612340000', '13612340001', '13612340002']
+const [head, late, came, moved, paid] = ['13800000002', ...[0, 1, 2, 3].map(at => `1361234000${at}`)]
 
 const open = async (name: string, from: string, to: string) => {
   const parentId = organizationId()
@@ -65,14 +65,18 @@ test('who was let in for too early a day misses none before the right one, unles
 test('who was let in to a wrong department has had the hours of the right one since they began', async () => {
   const [wrong, right] = [await open('市场部', '08:00', '16:00'), await open('剧场部', '10:00', '19:00')]
   await at('2027-01-11T07:00:00')
-  await enter(moved, '2027-01-11', wrong)
+  for (const who of [moved, paid]) await enter(who, '2027-01-11', wrong)
   for (const time of ['12T09:50', '12T19:05', '13T10:30', '13T19:05']) {
     await at(`2027-01-${time}:00`)
-    await punch(moved)
+    for (const who of [moved, paid]) await punch(who)
   }
   await at('2027-01-14T08:00:00')
-  const minutesLate = async () => (await sheet(moved, '2027-01-12', '2027-01-13')).map(line => line['迟到（分钟）'])
-  expect(await minutesLate()).toEqual(['110', '150'])
+  const minutesLate = async (who: string) =>
+    (await sheet(who, '2027-01-12', '2027-01-13')).map(line => line['迟到（分钟）'])
+  expect(await minutesLate(moved)).toEqual(['110', '150'])
   await enter(moved, '2027-01-11', right)
-  expect(await minutesLate()).toEqual([undefined, '30'])
+  expect(await minutesLate(moved)).toEqual([undefined, '30'])
+  await at('2027-02-25T08:00:00')
+  await enter(paid, '2027-01-11', right)
+  expect(await minutesLate(paid), 'after payday').toEqual(['110', '150'])
 })

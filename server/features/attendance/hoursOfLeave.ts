@@ -22,7 +22,7 @@ import { type DayBook, type ExcuseRow, hasPartIn, type Taken } from './storedDay
 import type { Rules } from './storedRules'
 
 /** Wages are paid some days after a month's end. */
-const sinceWages = () => `${dayAfter(getFormattedDate(), -10).slice(0, 7)}-01`
+export const sinceWages = () => `${dayAfter(getFormattedDate(), -10).slice(0, 7)}-01`
 
 type Told = Pick<Worked, 'duty' | 'terms' | 'spared'> & { isGiven?: boolean; isGuess?: boolean; agreed?: OfDay }
 type Range = { from: string; to: string }

@@ -5,6 +5,7 @@ import { changesDays, heldSince, type Version } from '~/model/rules/attendance/t
 import { dayOf, firstOfLastMonth, formatDate, getFormattedDate } from '~/model/rules/dates'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
 import type { Office } from '../../core/office'
+import { sinceWages } from './hoursOfLeave'
 import type { DayBook } from './storedDays'
 import type { Rules } from './storedRules'
 
@@ -196,7 +197,7 @@ export const openWhoseRule = (
     const isEntry = slip?.since === place?.joined && firstOfLastMonth(today) <= joinedOn && joinedOn < today
     if (place && isEntry) book.touch([place.userId], { from: joinedOn, to: today })
     const key = `${organizationId} ${userId}`
-    const since = isEntry ? [place?.firstDay ?? '', joinedOn].sort()[1] : changed.people.get(key)
+    const since = isEntry ? [place?.firstDay ?? '', joinedOn, sinceWages()].sort()[2] : changed.people.get(key)
     if (userId) changed.people.set(key, since)
     else changed.companies.add(organizationId)
     soon()
