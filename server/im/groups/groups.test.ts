@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { staffOffice } from '~/tests/staffOffice'
 
-const { office, home, sister, person, place } = staffOffice()
+const { office, home, sister, person, place, pass, entryOf, day } = staffOffice()
 type Person = ReturnType<typeof person>
 
 /** The first of them makes it, a moment after whatever came before. */
@@ -62,4 +62,15 @@ test('who has left the company that a group has come to belong to goes with the 
   expect(groupsOf(worker)).toEqual(['joint'])
   leave(worker, sister())
   expect(groupsOf(worker)).toEqual([])
+})
+
+test('who begins at another company some days later keeps the groups of several, also their own', async () => {
+  const [worker, here, there] = [[sister()], [home()], [sister()]].map((places, at) => person(`同行${at}`, places))
+  group('joint', here, worker, there)
+  group('own', worker, there)
+  group('own, joint', worker, here, there)
+  await pass('13800000001', 41, entryOf(worker.mobile, worker.name, { joinDate: day(3) }))
+  await office().as(worker.mobile)('POST', `organization/join?organizationId=${home()}`)
+  leave(worker, sister())
+  expect(groupsOf(worker)).toEqual(['joint', 'own, joint'])
 })

@@ -306,7 +306,6 @@ export const openGroups = ({
       const shared = all.filter(id => theirs.every(own => own.has(id)))
       const homes = shared.length || owner === person ? shared : all
       if (homes.some(id => staff.membership(userId, id) || isComing(id))) return false
-      if (!staff.worksHere(userId)) return true
       // Whoever was asked in again is a guest.
       const time = { from: groupStore.memberOf(target, person).createDt }
       return staff.left.count({ userId, organizationId: homes, time, closedBy: null }) > 0
