@@ -1,5 +1,4 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { handhelds } from '~/model/im/people'
 import type { UserId } from '~/model/records/ids'
 import type { Store } from '../../core/data/database'
 import type { Push } from '../../core/notices/pushDelivery'
@@ -21,7 +20,9 @@ const day = 86_400_000
 const lasts = 7 * day
 /** More windows than anybody opens on one device. */
 const mostOfDevice = 50
-const isTab = (platform: number, { inTab }: Begun) => Number(!!inTab && handhelds.includes(platform))
+/** Phones and pads whose browser knows nothing of the app on the home screen. */
+const apple = [1, 8]
+const isTab = (platform: number, { inTab }: Begun) => Number(!!inTab && apple.includes(platform))
 const hash = (token: string) => createHash('sha256').update(token).digest('base64')
 
 type Row = Omit<ImToken, 'kind'>
@@ -97,18 +98,19 @@ export const openTokens = (store: Store, push: Push, time: () => number) => {
         // On a full disk people stay connected.
       }
     },
-    /** The login of a tab goes on in the app. */
-    ofApp(token: ImToken): ImToken {
-      const { userId, clientId, since, inTab } = token
-      if (!inTab) return token
+    /** Where its login is open, as the phone says: earlier versions didn't write it down. */
+    openIn(token: ImToken, said: Begun): ImToken {
+      const { userId, clientId, since, platform } = token
+      const inTab = isTab(platform, said)
+      if (inTab === token.inTab) return token
       try {
         store
-          .query('UPDATE im_token SET inTab = 0 WHERE userId = ? AND clientId = ? AND since = ?')
-          .run(userId, clientId, since)
+          .query('UPDATE im_token SET inTab = ? WHERE userId = ? AND clientId = ? AND since = ?')
+          .run(inTab, userId, clientId, since)
       } catch {
         // On a full disk people still connect.
       }
-      return { ...token, inTab: 0 }
+      return { ...token, inTab }
     },
     isReplaced: (token: ImToken): boolean => isReplaced(token, loginsOf(token.userId)),
     dropEnded: () => void store.query('DELETE FROM im_token WHERE until < ?').run(time()),

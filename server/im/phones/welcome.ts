@@ -129,7 +129,7 @@ export const openWelcomes = ({
       given: ImToken,
       asked: Question<'hello'>,
     ): { device: Device; welcome: Welcome } | number {
-      const token = asked.inTab === false ? tokens.ofApp(given) : given
+      const token = asked.inTab === undefined ? given : tokens.openIn(given, asked)
       const account = staff.accounts.get(token.userId)
       if (!account || account.state !== 'active') return -3
       if (tokens.isReplaced(token)) return -7

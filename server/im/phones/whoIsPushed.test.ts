@@ -181,9 +181,9 @@ test('a login that was begun in a tab goes on in the app, where both share it', 
   const { tokens } = office.office.im
   const { id } = office.account('13800000007')
   const since = Date.now()
-  const ask = (clientId: string, login: object) => tokens.find(tokens.issue(id, clientId, 2, login))!
+  const ask = (clientId: string, login: object) => tokens.find(tokens.issue(id, clientId, 1, login))!
   const begun = ask('shared', { since, inTab: true })
-  tokens.ofApp(begun)
+  tokens.openIn(begun, { inTab: false })
   // Both ask for further tokens.
   const [inTab, inApp] = [true, false].map(inTab => ask('shared', { since, inTab }))
   ask('other browser', { since: since + 1000, inTab: true })
@@ -197,10 +197,10 @@ test('whoever goes on in a browser on another phone hears of messages there, als
   const since = Date.now()
   const [one, tab] = [
     await device('13800000002'),
-    await device('13800000005', 'browser', 2, { since: since + 1, inTab: true }),
+    await device('13800000005', 'browser', 1, { since: since + 1, inTab: true }),
   ]
   await tab.subscribe()
-  const app = await device('13800000005', 'old phone', 2, { since })
+  const app = await device('13800000005', 'old phone', 1, { since })
   for (const { close, closed } of [tab, app]) {
     close()
     await closed
@@ -209,6 +209,30 @@ test('whoever goes on in a browser on another phone hears of messages there, als
   await one.ask('send', { key: 'to the browser', conversation, content: words('在吗') })
   expect((await arrived(1)).map(({ to }) => to)).toEqual(['browser'])
   office.office.im.end(office.account('13800000005').id)
+})
+
+test.each([
+  ['an Android browser', 2, true, 2],
+  ['an iPhone’s browser', 1, true, 1],
+  ['an Android app', 2, false, 2],
+  ['an iPhone’s app', 1, false, 2],
+])('%s of an earlier login is logged out by one in the browser of a new phone', async (name, platform, inTab, next) => {
+  const enter = async (clientId: string, platform: number, said?: boolean) => {
+    const payload = { mobile: '13800000003', code: 'halvo-demo', clientId, platform, inTab: said }
+    const reply = await office.app.inject({ method: 'POST', url: '/api/v1/oauth/sms', payload })
+    const { token } = reply.json().data.imLoginResponse
+    return async (inTab: boolean) => {
+      const line = await openLine(office.address)
+      await line.ask('hello', { token, clientId, platform, position: 0, records: 0, inTab }).finally(line.close)
+      return line.closed
+    }
+  }
+  // Earlier versions didn't say where.
+  const old = await enter(name, platform)
+  await old(inTab)
+  const browser = await enter(`after ${name}`, next, true)
+  await browser(true)
+  await expect(old(inTab)).rejects.toBe('closed')
 })
 
 test('only push services are written to, and only as long as they know the phone', async () => {
