@@ -26,10 +26,7 @@ const goOnFor = async (organizationId: Id) => {
   await changeCompany(organizationId).catch(reportFault)
 }
 
-/**
- * Only the session that a request was sent in can end by its answer: a late one must not undo a new login, nor hold up
- * the question to whoever has turned back from it.
- */
+/** Only the session that a request was sent in can end by its answer: a late one must not undo a new login. */
 const afterwards = ({ code, data }: Envelope, token: string | undefined) => {
   if (isEnded(code) && !returning && storage.get('token') === token) {
     returning = true

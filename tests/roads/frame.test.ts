@@ -204,7 +204,7 @@ test('a forced update ends in the new app', async () => {
   await expect.poll(() => update.count()).toBe(0)
 })
 
-test('who turns back from the login of an ended session is asked again; after a logout no key leads back', async () => {
+test('no key leads back from the login of an ended session, nor after a logout', async () => {
   const page = await as('13900000019')
   await tab(page, '个人中心').click()
   // Another device of this user ends the session.
@@ -214,14 +214,14 @@ test('who turns back from the login of an ended session is asked again; after a 
       headers: { Authorization: `Bearer ${JSON.parse(localStorage.getItem('office.token')!)}` },
     }),
   )
-  // One answer to the ended session comes when they have turned back already.
+  // One answer to the ended session comes when they read the form already.
   let answerLate = () => {}
-  const isBack = new Promise<void>(resolve => (answerLate = resolve))
+  const isAsked = new Promise<void>(resolve => (answerLate = resolve))
   await page.route(
     '**/api/v1/**',
     async route => {
       const response = await route.fetch()
-      await isBack
+      await isAsked
       await route.fulfill({ response })
     },
     { times: 1 },
@@ -230,10 +230,12 @@ test('who turns back from the login of an ended session is asked again; after a 
   await tab(page, '通讯录').click()
   await form.waitFor()
   answerLate()
+  const number = page.getByPlaceholder('请输入手机号')
+  await number.fill('139')
   await page.goBack()
-  await form.waitFor({ state: 'detached' })
-  // The page that was turned back to reads anew.
-  await form.waitFor()
+  await page.waitForTimeout(500)
+  // It is the same form: whoever has found the phone saw nothing below it.
+  await expect.poll(() => number.inputValue()).toBe('139')
   await logIn(page, '13900000019')
   await settings(page)
   await page.getByText('退出登录').click()
