@@ -811,7 +811,7 @@ export const projects: Life<Book> = {
         const { list, pass, reject } = kinds[kind]
         const at = placeOf(book, who, project)
         // Whose last day there is over reads no more of it; others decide from midnight on.
-        if (at && !town.placeOf(who, at)) return
+        if (!at) return
         const { records } = await town.need<{ records: { id: number; auditResult: number; isAuditUser: boolean }[] }>(
           who,
           () => list(all as never),

@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import { cloudDiskApi } from '~/model/api'
 import type { CloudDiskMember } from '~/model/records/disk'
+import { readMoment } from '~/model/rules/dates'
 import type { Dice, Life } from './life'
 import type { Company, Place, Town } from './town'
 import type { Person } from './world'
@@ -10,6 +11,7 @@ interface Entry {
   space: Space
   above?: Entry
   by: Person
+  createTime: string
   name: string
   /** Of files: one upload may lie in several places. */
   paper?: { id: number; url: string; by: Person }
@@ -74,12 +76,13 @@ const managerOf = ({ people, world }: Town, { id }: Company) => {
 const month = 30 * 86_400_000
 /** Earlier offices don't write down who removes something. */
 const removedNow = ({ world }: Town) => (world.isEarlier ? 0 : Date.now())
-/** What others had written, or could read, is there again, and with it the folders around it. */
+/** What others had written, or could read for a day, is there again, and with it the folders around it. */
 const bringBack = (book: Book, who: Person, { time, isOut }: { time: number; isOut: (space: Space) => boolean }) => {
   for (const gone of book.removed.filter(({ by, at }) => by === who && at >= time - month)) {
     const { entry } = gone
     const { space } = entry
-    if (space.isOwn || !isOut(space)) continue
+    const isSlip = entry.by === who && gone.at - readMoment(entry.createTime).getTime() < 86_400_000
+    if (space.isOwn || !isOut(space) || (isSlip && space.gone?.by !== who)) continue
     if (space.gone && space.gone.by !== who) {
       Object.assign(gone, space.gone)
       continue
@@ -261,7 +264,7 @@ const add = async (
     ({ id }) => !book.entries.some(entry => entry.id === id),
   )
   expect(fresh.length, 'new in the folder').toBe(isThere ? 0 : 1)
-  for (const { id, name } of fresh) book.entries.push({ ...at, id, name, by: who, paper })
+  for (const { id, name, createTime } of fresh) book.entries.push({ ...at, id, name, createTime, by: who, paper })
 }
 
 /** Whether they may: what others have put into a folder isn't one's own to remove. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { cloudDiskApi, noticeApi } from '~/model/api'
 import { diskTypes, spaceTypes } from '~/model/rules/diskTypes'
 import { getFormattedDate } from '~/model/rules/dates'
-import { diskOffice, member, other } from '~/tests/diskOffice'
+import { diskOffice, member, other, owner } from '~/tests/diskOffice'
 import { openDisk } from './storedFiles'
 
 const { office, idOf, opens, spaceOf, inFolder, put } = diskOffice()
@@ -102,6 +102,7 @@ test('whoever removes files and dissolves spaces before they leave takes nothing
   }
   const before = [await seen(other), await seen(friend)]
   expect(before[0]).toEqual([true, true, true, false, false, false, false])
+  openDisk(office().office).entries.change(budget.id, { createTime: '2026-01-05 09:00:00' })
 
   for (const { id } of [budget, flyer, secret]) await ask(leaver, () => cloudDiskApi.delSpaceFile(id))
   // Empty by now, it seems to be of no use.
@@ -195,4 +196,16 @@ test('who stays in a space takes nothing along, so what they have removed stays 
     expect((await ask(who, () => cloudDiskApi.getSpaceDetail(space))).code).toBe(0)
     expect(await inFolder(other, space)).toEqual([])
   }
+})
+
+test('what a leaver has put into a space by a slip and removed at once stays away, and so do photos of theirs', async () => {
+  const { staff } = office().office
+  const { spaces, entries } = openDisk(office().office)
+  const [space, album] = [await spaceOf(owner, '团建', member, other), await spaceOf(owner, '聚餐', member, other)]
+  const [slip, photo] = [await put(member, space, '工资表.pdf'), await put(member, album, '合影.jpg')]
+  spaces.change(album, { diskType: diskTypes.album })
+  entries.change(photo.id, { createTime: '2026-01-05 09:00:00' })
+  for (const { id } of [slip, photo]) await office().ask(member, () => cloudDiskApi.delSpaceFile(id))
+  staff.endPlace(staff.memberships.first({ userId: idOf(member) })!)
+  expect([await inFolder(other, space), await inFolder(other, album)]).toEqual([[], []])
 })

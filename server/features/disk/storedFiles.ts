@@ -1,5 +1,5 @@
 import type { GivenId, OrganizationId, RecordId, UserId } from '~/model/records/ids'
-import { nowText } from '~/model/rules/dates'
+import { nowText, readMoment } from '~/model/rules/dates'
 import { mostOfPage } from '~/model/rules/listLimits'
 import { diskTypes, spaceTypes } from '~/model/rules/diskTypes'
 import { branches } from '~/model/rules/partyBranches'
@@ -138,11 +138,14 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
   /** What a leaver has taken away from others is there again, as it was. Answers the spaces that they had dissolved. */
   const bringBack = ({ userId, time }: Left, isLeft: (space: Space) => boolean) => {
     const all = entries.find({ removedBy: userId, removed: { from: time - deletionsWait } })
+    /** Put there by a slip, or a photo of theirs: nobody was to have it. */
+    const isTheirs = ({ diskType }: Space, { creatorId, createTime, removed = 0 }: Entry) =>
+      creatorId === userId && (diskType === diskTypes.album || removed - readMoment(createTime).getTime() < 86_400_000)
     return [...new Set(all.map(({ spaceId }) => spaceId))].flatMap(spaceId => {
       const space = spaces.get(spaceId)
-      const gone = all.filter(entry => entry.spaceId === spaceId)
       if (!space || space.spaceType === spaceTypes.own || !isLeft(space)) return []
       const { removed, removedBy } = space
+      const gone = all.filter(entry => entry.spaceId === spaceId && (removedBy === userId || !isTheirs(space, entry)))
       if (removed && removedBy !== userId) {
         // It went with the space, and comes back with it.
         entries.changeAll({ id: gone.map(({ id }) => id) }, { removed, removedBy })
