@@ -9,6 +9,7 @@ import type { Person } from './world'
 interface Customer {
   id: number
   name: string
+  phone: string
   company: Company
   /** Who looks after them, also once they have left. */
   owner: Person
@@ -31,11 +32,15 @@ const all = { pageSize: 500 }
 const names = (list: { name: string }[]) => list.map(({ name }) => name).sort()
 /** Until midnight they keep their customers, also when their last day had gone by: a manager may still take that back. */
 const hasLeft = ({ town }: Book, { owner, company }: Customer) => !town.listedIn(owner).includes(company)
-/** Whom a leaver has deleted within a month is somebody's again. */
+/** Whom a leaver has deleted within a month is somebody's again, unless they stand there with the same number. */
 const settle = (book: Book) => {
   for (const { person, company, time } of book.town.ended(book.ended)) {
     const back = book.deleted.filter(
-      ({ customer, by, at }) => by === person && customer.company === company && at >= time - 30 * 86_400_000,
+      ({ customer, by, at }) =>
+        by === person &&
+        customer.company === company &&
+        at >= time - 30 * 86_400_000 &&
+        !ownBy(book, customer.owner, company).some(({ phone }) => phone === customer.phone),
     )
     book.deleted = book.deleted.filter(it => !back.includes(it))
     book.customers.push(...back.map(({ customer }) => customer))
@@ -72,11 +77,12 @@ export const customers: Life<Book> = {
       async does(who, book, dice) {
         const { town } = book
         const company = dice.pick(town.companiesOf(who))
-        const name = `客户${dice.below(1_000_000)}`
-        await town.need(who, () => ownCustomApi.addowncustom({ name, phone: '13800000000' }), company)
+        const number = dice.below(1_000_000)
+        const [name, phone] = [`客户${number}`, `138000000${10 + (number % 10)}`]
+        await town.need(who, () => ownCustomApi.addowncustom({ name, phone }), company)
         const { records } = await town.need(who, () => ownCustomApi.querycustom({ origin: 1, pageSize: 1 }), company)
         expect(records[0].name, 'the newest one stands first').toBe(name)
-        book.customers.push({ id: Number(records[0].id), name, company, owner: who, former: [] })
+        book.customers.push({ id: Number(records[0].id), name, phone, company, owner: who, former: [] })
       },
     },
     'renames a customer, or loses one': {
@@ -85,10 +91,10 @@ export const customers: Life<Book> = {
         const customer = dice.pick(
           book.customers.filter(({ owner, company }) => owner === who && book.town.placeOf(who, company)),
         )
-        const { id, company } = customer
+        const { id, phone, company } = customer
         if (dice.chance(30)) return remove(who, book, customer)
         const name = `${customer.name.slice(0, 20)}改`
-        const form = { name, phone: '13800000000' }
+        const form = { name, phone }
         await book.town.need(who, () => ownCustomApi.putowncustom(id, form), company)
         Object.assign(customer, { name, givenOn: undefined })
       },

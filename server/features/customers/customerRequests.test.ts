@@ -191,9 +191,11 @@ test('whom a leaver has deleted within a month waits with their other customers,
   const elsewhere = staff.organizations.first({ name: '海澜文旅有限公司' })!.id
   const { id: _, ...place } = staff.membership(id(both), elsewhere)!
   staff.memberships.add({ ...place, organizationId: company(), roles: ['ROLE_ORGANIZATION_MANAGER'] })
-  for (const name of ['老客', '前客', '新客', '在手']) await add(both, { name })
+  for (const [at, name] of ['老客', '前客', '新客', '在手'].entries())
+    await add(both, { name, phone: `1350571200${at}` })
+  expect((await add(both, { name: '错客', phone: '13505712003' })).msg).toBe('添加成功！联系方式与客户“在手”相同')
   await add(both, { name: '外客', organizationId: elsewhere })
-  await add(tech, { name: '别客' })
+  await add(tech, { name: '别客', phone: '13505712004' })
   const all = [...(await list(boss, 'origin=0&pageSize=99'))!.records, ...(await list(sister, 'origin=0'))!.records]
   const remove = (...names: string[]) =>
     Promise.all(
@@ -205,7 +207,7 @@ test('whom a leaver has deleted within a month waits with their other customers,
     deleted.change(deleted.find().find(customer => customer.name === name)!.id, { deletedTime })
   change('老客', Date.now() - 31 * 86_400_000)
   change('前客')
-  await remove('新客', '外客', '别客')
+  await remove('新客', '错客', '外客', '别客')
   const others = (await names(boss, waiting))!
   expect(await names(tech)).not.toContain('别客')
 

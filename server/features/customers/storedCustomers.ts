@@ -113,10 +113,11 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
         },
       )
   }
-  /** What a leaver has deleted within the last month is there again. Answers who looks after it, once for each. */
+  /** What a leaver has deleted within the last month is there again, unless it stood there twice. Answers who looks after it, once for each. */
   const bringBack = ({ userId: deletedBy, organizationId, time }: Left) =>
     deleted
       .find({ deletedBy, organizationId, deletedTime: { from: time - deletionsWait } })
+      .filter(({ userId, phone }) => !customers.first({ userId, organizationId, phone }))
       .map(({ id, customerId, deletedBy: _, deletedTime: __, ...customer }) => {
         deleted.remove(id)
         return customers.add(customer, customerId).userId
