@@ -1,7 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest'
-import { noticeApi } from '~/model/api'
+import { noticeApi, reportApi } from '~/model/api'
 import { kind } from '~/server/core/data/records'
-import { boss, brand, reportOffice, tech } from '~/tests/reportOffice'
+import { boss, brand, head, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, members, write } = reportOffice()
 beforeAll(() => write(tech, 1, { doneWork: '装台', nextPlan: '彩排' }))
@@ -80,4 +80,26 @@ test('who has time until the next evening is reminded of the day that is due', a
   const { records } = (await office().as(tech)('GET', 'message/notice/list?typeCode=NOTICE&pageSize=50')).data
   const names = records.map(({ name }: { name: string }) => name).filter((name: string) => name.includes('营业报告'))
   expect(names).toEqual(['请填写营业报告（2026-11-03）'])
+})
+
+test('in the morning people write of yesterday while that is due, and who has left is reminded of nothing', async () => {
+  const { staff, scheduledJobs, notices } = office().office
+  const rules = { repeatInterval: '1', reportEndCurrent: '1', reminderWrite: '1', skipWeekend: '0' }
+  await members(5, [idOf(head)], { ...rules, reportEndTime: '18:00' })
+  await members(1, [tech, head].map(idOf), { ...rules, reportEndTime: '10:00', reminderTime: '09:00' })
+  for (const time of ['11T23:59', '12T00:01', '12T08:59', '12T09:01']) {
+    at(`2026-11-${time}`)
+    if (time === '12T00:01') staff.endPlace(staff.memberships.first({ userId: idOf(tech) })!)
+    await scheduledJobs.tick()
+  }
+  const [daily, sales] = [await templateOf(1), await templateOf(5)]
+  expect.soft(notices.holders(Number(daily.id))).toContain(idOf(head))
+  expect.soft(notices.holders(Number(daily.id))).not.toContain(idOf(tech))
+  const proposed = async () => {
+    const periods = (await office().ask(head, () => reportApi.getTemplate(sales.id))).data.periods!
+    return (periods.find(({ isFirst }) => isFirst) ?? periods[0]).reportDate
+  }
+  expect(await proposed()).toBe('2026-11-11')
+  at('2026-11-12T17:00')
+  expect(await proposed()).toBe('2026-11-12')
 })

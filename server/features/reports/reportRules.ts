@@ -3,7 +3,7 @@ import { reportBodies } from '~/model/bodies/reports'
 import type { UserId } from '~/model/records/ids'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { dayToTell, getFormattedDate, readMoment } from '~/model/rules/dates'
-import { eveningOf, isJustBegun, type Period, periodAt } from '~/model/rules/reportPeriods'
+import { at, eveningOf, isJustBegun, type Period, periodAt } from '~/model/rules/reportPeriods'
 import { reportKindOf } from '~/model/rules/reportForms'
 import { areRules, rulesUpon } from '~/model/rules/reportRules'
 import type { FeatureContext } from '../../core/featureContext'
@@ -47,9 +47,12 @@ export const serveReportRules = (
     /** On a day off, and in the morning after it, people write of the last working day: only in the evening of what they did that day. */
     const isStillDue = ({ from, deadline }: Period) =>
       current !== running && from === running.from && !evening && now <= deadline && now < eveningOf(today)
+    /** Who has time until the next evening mostly writes in the morning. */
+    const isOfYesterday = ({ to, deadline }: Period) =>
+      to === running.from && now <= deadline && now < at(new Date(now), 0, '12:00')
     /** Who was on leave then has nothing to tell of it: what people write now isn't for it. */
     const isFirst = (period: Period) =>
-      (period.from === told || hasJustEnded(period) || isStillDue(period)) &&
+      (period.from === told || hasJustEnded(period) || isStillDue(period) || isOfYesterday(period)) &&
       !onLeave(template, period, userId).has(userId)
     const writtenOf = (period: Period) => reports.first({ ...writtenFor(template, period), userId }, '-id')
     const offered = (period: Period, last?: Stored<Report>) => ({

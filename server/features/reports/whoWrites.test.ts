@@ -162,7 +162,7 @@ test('who joins writes too where only some are spared; a kind can be switched of
   expect([await kinds(mobile), (await kinds(boss)).includes(8)]).toEqual([[2, 3, 4, 5, 6, 7, 8, 9], false])
 })
 
-test('takings that are due in the morning are owed by who was there in the evening', async () => {
+test('takings that are due in the morning are owed by who was there in the evening and still is', async () => {
   at('2026-11-18T12:00')
   const { staff, scheduledJobs } = office().office
   const { id, ...place } = staff.memberships.first({ userId: idOf(head) })!
@@ -179,9 +179,9 @@ test('takings that are due in the morning are owed by who was there in the eveni
   staff.memberships.add({ ...place, userId, roles: [], joined: Date.now() })
   at('2026-11-21T12:00')
   const missing = (await cycles(10, '2026-11-19', '2026-11-20')).map(([, , names]) => names.split(','))
-  expect(missing.map(names => ['林晓雯', '新售票员'].filter(name => names.includes(name)))).toEqual([
-    ['林晓雯'],
-    ['新售票员'],
+  expect(missing.map(names => ['林晓雯', '周子昂', '新售票员'].filter(name => names.includes(name)))).toEqual([
+    ['周子昂'],
+    ['周子昂', '新售票员'],
   ])
 })
 

@@ -72,7 +72,7 @@ export const openWriters = ({ staff, store, after }: Office) => {
       return ({ deadline, midnight = Infinity, isReplaced }: Period) => {
         if (isReplaced) return []
         const time = Math.min(deadline, Date.now())
-        // What may still be written in the morning is of the day before: whoever begins then wasn't there.
+        // What may still be written in the morning is of the day before: whoever begins then wasn't there, who has left can't.
         const there = Math.min(time, midnight - 1)
         const isAsked =
           rules[
@@ -82,7 +82,7 @@ export const openWriters = ({ staff, store, after }: Office) => {
             )
           ]
         return all.flatMap(stay =>
-          stay.from <= there && (stay.to === null || stay.to > there) && isAsked(stay.userId) ? [stay.userId] : [],
+          stay.from <= there && (stay.to === null || stay.to > time) && isAsked(stay.userId) ? [stay.userId] : [],
         )
       }
     },
