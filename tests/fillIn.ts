@@ -181,11 +181,9 @@ export const equip = () => {
   /** No two fields of a page say the same, but for figures. */
   const type = (field: HTMLElement, text: string, at = 0) => {
     const figure = String(text.length)
-    // A keyboard with a minus is one for texts.
-    const isSigned = field.matches('[pattern]')
     const said =
       { decimal: figure, numeric: figure, tel: `${mobile}${100 + at}${figure}` }[field.inputMode] ??
-      (isSigned ? figure : text + String.fromCodePoint(0x4e00 + at))
+      text + String.fromCodePoint(0x4e00 + at)
     Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, said)
     for (const event of ['input', 'change']) field.dispatchEvent(new Event(event, { bubbles: true }))
   }

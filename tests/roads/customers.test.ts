@@ -164,7 +164,12 @@ test('a sale that was typed wrongly is put right from the figures that it is par
   await top(manager).getByText('88,000,000.00').click()
   await press(manager, '更正')
   await top(manager).getByText('何雨桐').waitFor()
-  await top(manager).getByLabel('今日销售额').fill('8800')
+  // Keys for figures have no minus.
+  await top(manager).getByLabel('今日销售额').fill('-8800')
+  await top(manager).getByRole('button', { name: '±' }).tap()
+  // At a computer the next key leads to the next field.
+  await manager.keyboard.press('Tab')
+  await top(manager).getByLabel('今日总结').and(manager.locator(':focus')).waitFor()
   await press(manager, '提交')
   // The right one stands in its place, also when the page is loaded anew.
   await top(manager).getByRole('button', { name: '更正' }).waitFor()

@@ -85,7 +85,7 @@ const equip = () => {
   }
 
   /** They lead out of the app, or nowhere. */
-  const isLeftOut = /^(返回|取消|关闭|退出登录|立即更新)$/
+  const isLeftOut = /^(返回|取消|关闭|退出登录|立即更新|±)$/
   const buttons = () => {
     const pages = [...document.querySelectorAll<HTMLElement>('.page:not(.covered)')]
     const top = veils().at(-1) ?? pages.find(page => page.dataset.route === history.state.path)
