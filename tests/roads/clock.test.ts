@@ -246,9 +246,10 @@ test('a phone that is days slow offers the day of the office', async () => {
 })
 
 test.each([
-  ['2027-01-04', '2026-12-31'],
-  ['2026-12-28', '2027-01-04'],
-])('on %s, whoever turns month and day files leave for %s', async (today, day) => {
+  ['2027-01-04', '2026-12-31', '请假'],
+  ['2026-12-28', '2027-01-04', '请假'],
+  ['2026-12-28', '2027-01-04', '出差'],
+])('on %s, whoever turns month and day files for %s, and a %s begins with their work', async (today, day, kind) => {
   const page = await as('13800000002')
   const now = new Date(`${today}T10:20:00`).getTime()
   await page.route('**/api/v1/**', async route => {
@@ -264,7 +265,7 @@ test.each([
   let tell = () => {}
   const told = new Promise<void>(resolve => (tell = resolve))
   await page.route('**/api/v1/clock/rule/match/me*', route => told.then(() => route.fallback()))
-  await top(page).getByText('请假', { exact: true }).click()
+  await top(page).getByText(kind, { exact: true }).click()
   // Whoever is quick opens it before the office has told of their shift.
   await top(page).getByText('开始时间', { exact: true }).dispatchEvent('click')
   const hour = page.getByRole('dialog').getByRole('spinbutton').nth(3)

@@ -1,6 +1,6 @@
 import { type Ref, ref, shallowRef, watch } from 'vue'
 import type { OwnRule } from '~/model/records/attendance'
-import { leave } from '~/model/rules/applicationTypes'
+import { leave, trip } from '~/model/rules/applicationTypes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { readMoment } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
@@ -65,7 +65,8 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
     },
   )
 
-  if (type === leave) void tryTo(findRule)
+  const byOwnHours = [leave, trip].includes(type)
+  if (byOwnHours) void tryTo(findRule)
   watch(
     () => [values.startDate, values.endDate, duration.value?.key],
     () => {
@@ -81,7 +82,7 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
   watch(
     () => String(values.startDate ?? '').slice(0, 10),
     date =>
-      type === leave &&
+      byOwnHours &&
       date &&
       tryTo(async () => {
         const proposed = work()?.[0]
