@@ -59,6 +59,7 @@ test('a lost network, a refusal and a user who has left are no faults; a slip is
     new DOMException('The user aborted a request.', 'AbortError'),
     new DOMException('Requested device not found', 'NotFoundError'),
     new TypeError('NotReadableError'),
+    new TypeError('NotReadableError: the file is gone'),
   ]
   for (const error of noFaults) {
     expect(reportFault(error)).toBeUndefined()

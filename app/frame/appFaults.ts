@@ -25,8 +25,8 @@ const ourOwn = /^Failed to execute '(insertBefore|appendChild|removeChild|replac
 
 const isFault = (error: unknown) => {
   const { name = '', message = '' } = (error ?? {}) as Partial<Error>
-  // WebKit says of a file that it can't read: "TypeError: NotReadableError".
-  const isOutside = fromOutside.includes(name) || fromOutside.includes(message)
+  // WebKit says of a file that it can't read: "TypeError: NotReadableError", and at times why.
+  const isOutside = fromOutside.includes(name) || fromOutside.includes(message.split(/\W/)[0])
   return ourOwn.test(message) || !(error instanceof NoFault || lost.test(message) || isOutside)
 }
 
