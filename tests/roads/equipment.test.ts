@@ -37,28 +37,40 @@ test('an air conditioner takes its mode while it is off, and its temperature by 
   const power = (checked: boolean) => sheet(me).getByRole('switch', { name: '排练厅空调', checked })
   const mode = (name: string, selected?: boolean) => sheet(me).getByRole('tab', { name, selected })
   const up = () => sheet(me).getByRole('button', { name: '升高温度' }).click()
-  await sheet(me).getByText('20°C', { exact: true }).waitFor()
-  await mode('制热').click()
+  const sides = [
+    ['制冷', 20],
+    ['制热', 26],
+  ] as const
+  const isCold = [10, 11, 0, 1, 2].includes(new Date().getMonth())
+  const [[runs, degrees], [other, others]] = isCold ? [sides[1], sides[0]] : sides
+  await sheet(me).getByText(`${degrees}°C`, { exact: true }).waitFor()
+  await mode(other).click()
   await says(me, '空调开启后暂不支持更改模式！')
-  await mode('制冷', true).waitFor()
+  await mode(runs, true).waitFor()
   await up()
-  await sheet(me).getByText('21°C', { exact: true }).waitFor()
+  await sheet(me)
+    .getByText(`${degrees + 1}°C`, { exact: true })
+    .waitFor()
 
   await power(true).click()
   await power(false).waitFor()
-  await mode('制热').click()
-  await sheet(me).getByText('30°C', { exact: true }).waitFor()
+  await mode(other).click()
+  await sheet(me).getByText(`${others}°C`, { exact: true }).waitFor()
   await up()
   await up()
-  await sheet(me).getByText('32°C', { exact: true }).waitFor()
+  await sheet(me)
+    .getByText(`${others + 2}°C`, { exact: true })
+    .waitFor()
 
   // The switch waits for the last command, too.
   await sheet(me).locator('.van-switch--loading').waitFor({ state: 'detached' })
   await me.reload()
   await press(me, '查看排练厅空调')
   await power(false).waitFor()
-  await mode('制热', true).waitFor()
-  await sheet(me).getByText('32°C', { exact: true }).waitFor()
+  await mode(other, true).waitFor()
+  await sheet(me)
+    .getByText(`${others + 2}°C`, { exact: true })
+    .waitFor()
 })
 
 test('a figure passes its limit, somebody is told, looks, and sees to it', async () => {

@@ -43,6 +43,13 @@ const names: [type: number, ...names: string[]][] = [
   [startStop, '一号循环泵', '二号循环泵', '排风机'],
 ]
 
+/** What the second company has around its lake. */
+const atLake: [type: number, name: string][] = [
+  [heating, '游客中心换热站'],
+  [climate, '游客中心温湿度'],
+  [waterLevel, '湖心水位'],
+]
+
 /** Kinds that stand in the cellar. */
 const below = new Set<number>([heating, pressure, electricity, waterLevel, meter, startStop])
 
@@ -53,7 +60,9 @@ export const furnishEquipment = (
   { devices, areas }: Devices,
   { averages, alarms, listen }: { averages: Averages; alarms: Alarms; listen(): void },
 ) => {
-  const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
+  const [organizationId, park] = ['海澜演艺有限公司', '海澜文旅有限公司'].map(
+    name => staff.organizations.first({ name })!.id,
+  )
   const { encrypt } = encryptionWith(settings.secret)
   const places = ['舞台区域', '地下机房'].map((name, at) =>
     step(
@@ -69,16 +78,18 @@ export const furnishEquipment = (
         }).id,
     ),
   )
-  const all = names.flatMap(([type, ...own]) => own.map(name => [type, name] as const))
+  const inTheatre = names.flatMap(([type, ...own]) => own.map(name => [type, name] as const))
+  const all = [...inTheatre, ...atLake]
   const made = all.map(([deviceType, name], at) => {
     const orderNo = at + 1
+    const isAtLake = at >= inTheatre.length
     const number = all.slice(0, orderNo).filter(([type]) => type === deviceType).length
     const isCamera = deviceType === camera
     const isFirst = isCamera && number === 1
     return step(`${workday(-45)} ${10 + Math.floor(at / 12)}:${10 + (at % 12) * 4}`, () => {
       const [stage, cellar] = places.map(id => id())
       const device = devices.add({
-        organizationId,
+        organizationId: isAtLake ? park : organizationId,
         deviceType,
         agreementType: isCamera ? byAddress : byTopics,
         name,
@@ -86,11 +97,13 @@ export const furnishEquipment = (
         marking: '',
         manufacturer: '',
         addressIP: `192.0.2.${orderNo}`,
-        directorName: '周子昂',
-        directorPhone: '13800000003',
-        mountAddress: below.has(deviceType)
-          ? '地下机房'
-          : name.replace(/(烟感回路|温湿度|空调|摄像头|门禁|单相电)$/, ''),
+        ...(isAtLake
+          ? { directorName: '孟祥瑞', directorPhone: '13900000031' }
+          : { directorName: '周子昂', directorPhone: '13800000003' }),
+        mountAddress:
+          below.has(deviceType) && !isAtLake
+            ? '地下机房'
+            : name.replace(/(烟感回路|温湿度|空调|摄像头|门禁|单相电|水位|换热站)$/, ''),
         orderNo,
         clientId: `demo-${orderNo}`,
         subTopic: isCamera ? '' : `demo/${orderNo}/hear`,
@@ -106,11 +119,13 @@ export const furnishEquipment = (
         channelNum: isCamera ? `${number}01` : '',
         extranetIP: '',
         extranetPort: '',
-        groups: [climate, cooler].includes(deviceType)
-          ? [stage]
-          : [heating, waterLevel, startStop].includes(deviceType)
-            ? [cellar]
-            : [],
+        groups: isAtLake
+          ? []
+          : [climate, cooler].includes(deviceType)
+            ? [stage]
+            : [heating, waterLevel, startStop].includes(deviceType)
+              ? [cellar]
+              : [],
         createTime: nowText(),
         ...(deviceType === waterLevel
           ? { isHaveRule: 1, ruleName: '水位', limits: { waterLevelUpperValue: 240, waterLevelLowerValue: 80 } }
@@ -123,7 +138,7 @@ export const furnishEquipment = (
           count: 20,
           points: Object.fromEntries(measures.map(key => [key, figureAt(key, device, time)])),
         })
-      if (!isCamera && measures.length) for (let back = 400; back > 0; back--) keep(now - back * day)
+      if (!isCamera && measures.length) for (let back = isAtLake ? 60 : 400; back > 0; back--) keep(now - back * day)
       for (let hour = 1; hour < 24 && measures.length; hour++) keep(now - hour * 3_600_000)
       return device.id
     })

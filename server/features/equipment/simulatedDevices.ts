@@ -1,17 +1,19 @@
-import { camera, climate, columnsOf, cooler, door, fire, measuredOf, startStop } from '~/model/rules/devices'
+import { camera, climate, columnsOf, cooler, door, fire, measuredOf, modes, startStop } from '~/model/rules/devices'
 import type { StoredDevice, Ears } from './storedDevices'
 
 type State = Record<string, number>
 
-/** Around which figure a measure moves, and how far. */
-const around: [word: RegExp, middle: number, swing: number][] = [
+const isHeated = (at: number) => [10, 11, 0, 1, 2].includes(new Date(at).getMonth())
+/** Around which figure a measure moves, how far, and around which other one while the house is heated. */
+const around: [word: RegExp, middle: number, swing: number, heated?: number][] = [
   [/^(os|ts|tsHotWater)Temp/, 68, 6],
   [/^(noce|bis|bisHotWater)Temp/, 46, 4],
+  [/^(noce|bis|bisHotWater)Pressure/, 0.41, 0.04],
   [/Pressure|pressureValue/, 0.62, 0.05],
   [/Feedback/, 55, 12],
   [/instant/, 12.5, 3],
-  [/inWaterTemp/, 11.5, 1],
-  [/outWaterTemp/, 7.4, 1],
+  [/inWaterTemp/, 11.5, 1, 40.2],
+  [/outWaterTemp/, 7.4, 1, 45.1],
   [/getCondTemp/, 23, 2],
   [/^temperature/, 22.5, 2.5],
   [/twoWayTemp|inletTemp/, 20.5, 2],
@@ -22,27 +24,57 @@ const around: [word: RegExp, middle: number, swing: number][] = [
   [/ElectricCurrent|currentValue/, 34, 14],
   [/PowerFactor/, 0.94, 0.02],
   [/gridFrequency/, 50, 0.03],
+  [/ReactivePower/, 2.7, 1],
   [/Power/, 7.6, 3],
 ]
 /** What counts up never goes back: so much an hour since they were put in. */
 const counted: [word: RegExp, hourly: number][] = [
   [/accrue/, 0.7],
-  [/Electricity/, 2],
+  [/ReactiveElectricity/, 2.7],
+  [/Electricity/, 7.6],
 ]
 const putIn = Date.parse('2024-01-01T00:00:00+08:00')
+/** What is counted of all three phases. */
+const summed: Record<string, string> = {
+  meritoriousPower: 'PhaseActivePower',
+  reactivePower: 'PhaseReactivePower',
+  meritoriousTotalElectricity: 'PhaseMeritoriousElectricity',
+  activeTotalElectricity: 'PhaseReactiveElectricity',
+}
+/** Looked up once for each measure: a year of figures asks for them. */
+const rules = new Map<string, { hourly?: number; about: (typeof around)[number] }>()
+const ruleOf = (key: string) => {
+  const known = rules.get(key) ?? {
+    hourly: counted.find(([word]) => word.test(key))?.[1],
+    about: around.find(([word]) => word.test(key)) ?? [/./, 1, 0],
+  }
+  rules.set(key, known)
+  return known
+}
 /** Figures follow the day: nights are calm. */
-export const figureAt = (key: string, device: Pick<StoredDevice, 'id'>, at: number) => {
+export const figureAt = (key: string, device: Pick<StoredDevice, 'id'>, at: number): number => {
+  if (summed[key]) {
+    const phases = ['A', 'B', 'C'].map(phase => figureAt(phase + summed[key], device, at))
+    return Math.round(phases.reduce((all, one) => all + one) * 100) / 100
+  }
+  const phase = Math.max(0, 'ABC'.indexOf(key[0]))
   const seed = (device.id * 31 + key.length * 7) % 17
-  const [, hourly] = counted.find(([word]) => word.test(key)) ?? []
-  if (hourly) return Math.round(((at - putIn) / 3_600_000) * hourly * (1 + seed / 40) * 100) / 100
-  const [, middle, swing] = around.find(([word]) => word.test(key)) ?? [/./, 1, 0]
+  const { hourly, about } = ruleOf(key)
+  if (hourly) return Math.round(((at - putIn) / 3_600_000) * hourly * (1 + (seed + phase * 3) / 40) * 100) / 100
+  const [, usual, swing, heated] = about
+  const middle = heated && isHeated(at) ? heated : usual
   const hours = (at / 3_600_000 + 8) % 24
-  const wave = Math.sin(((hours - 9) / 24) * 2 * Math.PI) * 0.7 + Math.sin(at / 97_000 + seed) * 0.3
-  return Math.round((middle + (seed - 8) * swing * 0.04 + wave * swing) * 100) / 100
+  const wave = Math.sin(((hours - 9) / 24) * 2 * Math.PI) * 0.7 + Math.sin(at / 97_000 + seed + phase * 2) * 0.3
+  return Math.round((middle + (((seed + phase * 5) % 17) - 8) * swing * 0.04 + wave * swing) * 100) / 100
 }
 
 const control: Record<number, State> = {
-  [cooler]: { condStatus: 1, condMode: 1, coolCondTemp: 20, hotCondTemp: 30 },
+  [cooler]: {
+    condStatus: 1,
+    condMode: isHeated(Date.now()) ? modes.heat : modes.cool,
+    coolCondTemp: 20,
+    hotCondTemp: 26,
+  },
   [door]: { accessStatus: 0 },
   [startStop]: { firingStatus: 0, isOperable: 1 },
 }
@@ -66,6 +98,8 @@ export const simulated = (heard: Ears['hear']) => {
   const states = new Map<number, State>()
   const timers = new Set<NodeJS.Timeout>()
   let clock: NodeJS.Timeout | undefined
+  /** Nobody leaves who hasn't come. */
+  let inside = 0
 
   const stateOf = (device: StoredDevice) => {
     const known = states.get(device.id) ?? {
@@ -89,10 +123,11 @@ export const simulated = (heard: Ears['hear']) => {
     const state = stateOf(device)
     if (device.deviceType === startStop) state.isOperable = isOperable(device)
     const figures = Object.fromEntries(measuresOf(device.deviceType).map(key => [key, figureAt(key, device, now)]))
-    const passing =
-      device.deviceType === camera && device.isPassengerFlow
-        ? { enter: Math.random() < 0.3 ? 1 : 0, leave: Math.random() < 0.25 ? 1 : 0 }
-        : {}
+    const isCounting = device.deviceType === camera && device.isPassengerFlow
+    const passing = isCounting
+      ? { enter: Number(Math.random() < 0.3), leave: Number(inside > 0 && Math.random() < 0.25) }
+      : undefined
+    if (passing) inside += passing.enter - passing.leave
     heard(device, { ...figures, ...state, ...passing })
   }
   const beatAll = () => {
