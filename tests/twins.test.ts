@@ -11,7 +11,12 @@ afterAll(() => office.close())
 /** Who works where, and what belongs to no list. */
 const apart = ['membership', 'account', 'organization']
 /** Lists by people, and those whose rows tell their moment. */
-const told = ['user/im/organization', 'cloud/disk/file/share/list/me', 'cloud/disk/file/share/list/member/me']
+const told = [
+  'user/im/organization',
+  'rule/clock/member',
+  'cloud/disk/file/share/list/me',
+  'cloud/disk/file/share/list/member/me',
+]
 
 /** A value with each id that it names put through `idOf`; undefined leaves it out. */
 const withIds = (value: unknown, idOf: (id: unknown) => unknown, key = ''): unknown =>

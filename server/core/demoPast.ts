@@ -8,7 +8,9 @@ export interface Past {
   workday(days: number): string
   /** Offices are closed then. */
   isFree(date: string): boolean
-  /** A while ago, or before the last evening: nobody writes at night. */
+  /** Undefined where somebody is off, on leave or on a trip: then they do nothing. */
+  shiftOn(name: string, date: string): 'day' | 'night' | undefined
+  /** A while ago, or before the last working evening: nobody writes at night or on days off. */
   lately(minutes: number): number
   /** Something happens at its moment. What it answers, such as an id, steps of later moments read by asking for it. */
   step<T>(when: string | number, play: () => T | Promise<T>): () => T

@@ -1,14 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { attendanceApi, reportApi } from '~/model/api'
+import { attendanceApi, dataCenterApi, reportApi } from '~/model/api'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
-import { fixedHours } from '~/model/rules/attendance/clockTypes'
+import { byShifts, fixedHours, freeHours } from '~/model/rules/attendance/clockTypes'
 import { kind } from '~/server/core/data/records'
 import { granted, openTestOffice } from '~/tests/office'
 
 afterEach(() => void vi.useRealTimers())
 
-const boss = '13800000001'
+const [boss, tech] = ['13800000001', '13800000003']
 const [ofDay, ofWeek, ofMonth] = [1, 2, 3]
 
 test.each([
@@ -56,20 +56,42 @@ test.each([
     // The last one may just have begun.
     expect(periods.slice(1).filter(({ haveReport, noReport }) => haveReport <= noReport)).toEqual([])
   }
+
+  // Tickets are sold on days off, too.
+  const week = { startTime: `${dayAfter(today, -7)} 00:00:00`, endTime: `${today} 23:59:59` }
+  expect(await granted(ask(boss, () => dataCenterApi.queryreport(week)))).toMatchObject({ reportTotal: 7 })
   await close()
 })
 
 test.each([
-  ['17:10', false],
-  ['21:30', true],
+  ['11:10', false],
+  ['17:10', true],
 ])('a demo that starts at %s leaves those punches to its visitors that can still be made', async (time, hasCome) => {
   vi.setSystemTime(new Date(`2026-11-06T${time}+08:00`))
   const { ask, close } = await openTestOffice({ scenes: ['attendance'] })
   const [startDate, endDate] = ['2026-11-06 00:00:00', '2026-11-06 23:59:59']
   const days = await granted(
-    ask(boss, () => attendanceApi.getAttendanceRecordMe({ startDate, endDate, clockType: fixedHours })),
+    ask(tech, () => attendanceApi.getAttendanceRecordMe({ startDate, endDate, clockType: byShifts })),
   )
   const [{ clockInTime, clockOutTime }] = days.records[0].attendanceDetails
   expect([!!clockInTime, !!clockOutTime]).toEqual([hasCome, false])
   await close()
 })
+
+test.each(['2026-11-06T10:43', '2026-11-06T23:40', '2026-11-07T15:00', '2027-01-01T08:00'])(
+  'the first press of the boss ends well wherever they are, at %s, and so did the days before',
+  async moment => {
+    vi.setSystemTime(new Date(`${moment}+08:00`))
+    const { ask, close } = await openTestOffice({ scenes: ['attendance'] })
+    const press = await granted(ask(boss, () => attendanceApi.clockIn({ lat: 30.27, lon: 120.15, address: '杭州' })))
+    expect(press).toMatchObject({ result: 1, outScopeResult: 2 })
+    const [startDate, endDate] = [-25, -1].map(days => `${dayAfter(moment.slice(0, 10), days)} 00:00:00`)
+    const { records } = await granted(
+      ask(boss, () => attendanceApi.getAttendanceRecordMe({ startDate, endDate, clockType: freeHours })),
+    )
+    expect(records.length).toBeGreaterThan(15)
+    const results = records.flatMap(({ attendanceDetails }) => attendanceDetails)
+    expect(results.filter(it => it.clockInResult !== 1 || it.clockOutResult !== 1)).toEqual([])
+    await close()
+  },
+)

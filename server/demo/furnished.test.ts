@@ -1,8 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as apis from '~/model/api'
+import { dataCenterApi, pmDailyRecordApi } from '~/model/api'
 import type { Line } from '~/model/api/service'
-import { nowText } from '~/model/rules/dates'
-import { openTestOffice } from '~/tests/office'
+import { leave, trip } from '~/model/rules/applicationTypes'
+import { dayAfter, momentAt, minutesOf } from '~/model/rules/dayMinutes'
+import { formatDate, nowText, readMoment } from '~/model/rules/dates'
+import { granted, openTestOffice } from '~/tests/office'
 
 const [boss, sister] = ['13800000001', '13900000022']
 let office: Awaited<ReturnType<typeof openTestOffice>>
@@ -43,6 +46,84 @@ test('what the demo tells of has happened one after the other: few things share 
   expect({ crowded, early }).toEqual({ crowded: [], early: [] })
 })
 
+test('nobody reports, patrols, files, chats or claims while on leave, on a trip or off', () => {
+  const { store, calendar } = office.office
+  const tables = store.query<string>(`SELECT name FROM sqlite_master WHERE name LIKE '% records'`).pluck().all()
+  /** Tickets are sold on days off, too. */
+  const ofSales = 10
+  const deeds = tables
+    // There somebody else names them.
+    .filter(name => name !== 'pm risk assignment records')
+    .map(
+      name =>
+        `SELECT coalesce(data ->> 'userId', data ->> 'creatorId') who, coalesce(data ->> 'createTime', data ->> 'at') at, '${name}' what FROM "${name}"
+         WHERE coalesce(data ->> 'reportType', 0) <> ${ofSales}
+         UNION ALL SELECT value ->> 'userId', value ->> 'time', '${name}: answer' FROM "${name}", json_each(data, '$.steps')`,
+    )
+  deeds.push(
+    `SELECT a.id who, time at, 'chat' what FROM im_message JOIN "account records" a ON data ->> 'imId' = sender`,
+  )
+  const found = deeds.flatMap(sql =>
+    store
+      .query<{ who: number; at: string | number; what: string }>(`SELECT * FROM (${sql}) WHERE who > 0 AND at > ''`)
+      .all(),
+  )
+  expect(found.length).toBeGreaterThan(2000)
+
+  const away = store
+    .query<{ who: number; since: number; until: number }>(
+      `SELECT userId who, since, until FROM excuse WHERE type IN (${leave}, ${trip})`,
+    )
+    .all()
+  /** When a shift begins; null on a day of rest. */
+  const plans = new Map(
+    store
+      .query<[string, string | null]>(
+        `SELECT userId || ' ' || date, value ->> '$.clockShiftTimeIntervals[0].clockInTime'
+         FROM shift_day JOIN "clockRule records" rule ON rule.id = ruleId, json_each(data, '$.clockShifts') WHERE value ->> 'id' = shiftId`,
+      )
+      .raw()
+      .all(),
+  )
+  const isFree = (date: string) => !!(calendar(date)?.isHoliday ?? readMoment(date).getDay() % 6 === 0)
+  const isOff = (who: number, time: number) => {
+    const date = formatDate(new Date(time))
+    if (!plans.has(`${who} ${date}`)) return isFree(date)
+    return ![date, dayAfter(date, -1)].some(day => {
+      const begins = plans.get(`${who} ${day}`)
+      const minutes = begins ? (time - momentAt(day, minutesOf(begins))) / 60_000 : -1
+      return minutes >= 0 && minutes < 13 * 60
+    })
+  }
+  const wrong = found.filter(({ who, at }) => {
+    const time = typeof at === 'number' ? at : readMoment(at).getTime()
+    return isOff(who, time) || away.some(it => it.who === who && it.since <= time && time <= it.until)
+  })
+  expect(wrong).toEqual([])
+})
+
+test('the shows that were announced for a week are those that its logs tell of', async () => {
+  const monday = dayAfter(formatDate(new Date()), -7 - ((new Date().getDay() + 6) % 7))
+  const [from, to] = [`${monday} 00:00:00`, `${dayAfter(monday, 6)} 23:59:59`]
+  const { performDetails = [] } = await granted(
+    office.ask(boss, () => dataCenterApi.queryperform({ startTime: from, endTime: to })),
+  )
+  const analysis = await granted(
+    office.ask(boss, () => pmDailyRecordApi.getPerformAnalysis({ startDate: from, endDate: to })),
+  )
+  expect(performDetails.length).toBeGreaterThan(3)
+  expect(analysis).toContain(`、${performDetails.length}场，`)
+})
+
+test('whoever heads the group reads what its companies sold', async () => {
+  const span = { startTime: '2026-11-02 00:00:00', endTime: '2026-11-08 23:59:59' }
+  const figures = async (who: string) =>
+    (await granted(office.ask(who, () => dataCenterApi.queryreport(span)))).incomeTotal
+  const [group, ...companies] = [await figures('13900000001'), await figures(boss), await figures(sister)]
+  expect(companies.every(income => income > 0)).toBe(true)
+  expect(group).toBe(companies[0] + companies[1])
+})
+
 test('each list of the boss is in the order of the times that it shows', async () => {
   const lines = (Object.values(apis) as Record<string, { line?: Line }>[])
     .flatMap(requests => Object.values(requests))
@@ -77,8 +158,10 @@ test.each([
 test.each([
   'application/audit/list/me?status=0&result=0,3',
   'custom/own/list',
+  'meeting/invitation/list',
   'meeting/room/schedule/list',
   'person/wages/own/list',
+  'pm/project/list',
   'py/inspect-faults',
   'release/bulletin/list',
   'report/list/me',

@@ -2,6 +2,7 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import type { Office } from '../core/office'
 import { kind } from '../core/data/records'
+import { planShifts } from './shiftsAndAbsences'
 
 interface Step {
   key: string
@@ -45,9 +46,11 @@ export const playScenes = async (office: Office, names = Object.keys(office.demo
     return date
   }
   const lately = (minutes: number) => {
-    const evening = at(now < at(today, awake) ? dayAfter(today, -1) : today, asleep)
-    return Math.min(now, evening) - minutes * 60_000
+    let date = now < at(today, awake) ? dayAfter(today, -1) : today
+    while (isFree(date)) date = dayAfter(date, -1)
+    return Math.min(now, at(date, asleep)) - minutes * 60_000
   }
+  const shiftOn = planShifts({ workday, isFree })
 
   const steps: Step[] = []
   for (const name of names) {
@@ -58,6 +61,7 @@ export const playScenes = async (office: Office, names = Object.keys(office.demo
       day: days => dayAfter(today, days),
       workday,
       isFree,
+      shiftOn,
       lately,
       step(when, play) {
         const key = `${name} ${++number}`

@@ -7,7 +7,7 @@ import {
   TextMessageContent,
 } from '~/model/im'
 import type { ConversationKey } from '~/model/im/wire'
-import { stagePhoto } from '../demo/drawings'
+import { pianoPhoto, poster, stagePhoto } from '../demo/drawings'
 import { melody } from '../demo/melody'
 import { paper } from '../demo/papers'
 import type { Past } from '../core/demoPast'
@@ -16,7 +16,10 @@ import { chatIdOf } from './messages/chatIds'
 
 /** What somebody says: words, a picture, a file, or something played. */
 type Said =
-  string | { photo: [hue: number, number: number] } | { file: string; title: string; text: string[] } | { plays: true }
+  | string
+  | { photo(part?: number): Promise<Buffer>; size?: [width: number, height: number] }
+  | { file: string; title: string; text: string[] }
+  | { plays: true }
 interface More {
   /** By its place among the lines before: -1 is the last one. */
   answers?: number
@@ -64,7 +67,7 @@ const chats: Chat[] = [
       [[-6, '09:36'], '郑浩然', '收到。乐团后天进场排练，排练厅我已经订好了。'],
       [[-6, '09:41'], '曹雪晴', '票务收到，今天先把座位图锁好。'],
       [[-6, '14:10'], '何雨桐', '主视觉出了一版，大家看看颜色'],
-      [[-6, '14:10'], '何雨桐', { photo: [30, 2] }],
+      [[-6, '14:10'], '何雨桐', { photo: poster, size: [560, 750] }],
       [[-6, '14:18'], '陈立远', '好看，喜庆又大气。标题再大一点，远处也能看清。', { answers: -2 }],
       [[-6, '14:25'], '钱诗涵', '好的陈总，今晚改。'],
       [[-4, '10:05'], '宋嘉宁', '流程单更新了，各组对一下自己的时间。'],
@@ -72,9 +75,9 @@ const chats: Chat[] = [
       [[-4, '10:20'], '周子昂', '中场换景十五分钟有点紧，能不能给到二十？'],
       [[-4, '10:26'], '宋嘉宁', '可以，下半场顺延五分钟，我改好再发。', { answers: -1 }],
       [[-4, '10:31'], '曹雪晴', '那散场时间我同步给检票和停车场。'],
-      [[-3, '16:42'], '郑浩然', '今天第一次合成，效果比想的好！'],
-      [[-3, '16:42'], '郑浩然', { photo: [200, 5] }],
-      [[-3, '16:43'], '郑浩然', { photo: [260, 1] }],
+      [[-3, '16:42'], '郑浩然', '今天第一次联排，效果比想的好！'],
+      [[-3, '16:42'], '郑浩然', { photo: part => stagePhoto(200, 5, part) }],
+      [[-3, '16:43'], '郑浩然', { photo: part => pianoPhoto(40, 1, part) }],
       [[-3, '16:50'], '陈立远', '辛苦大家。灯光再收一点，让乐团更突出。'],
       [[-3, '16:53'], '谢天宇', '明白，逆光压到六成，明天再看一遍。'],
       [[-2, '11:15'], '宋嘉宁', '返场想加《茉莉花》，我弹了开头，听听这个速度合不合适'],
@@ -85,8 +88,8 @@ const chats: Chat[] = [
       [[-1, '15:30'], '曹雪晴', '第一场只剩八十多张，第二场还有两百一十张。'],
       [[-1, '15:36'], '陈立远', '@何雨桐 不错。亲子家庭这边再推一推，重点带第二场。', { names: '何雨桐' }],
       [[-1, '15:40'], '何雨桐', '好的，今晚八点发一条，配排练花絮。'],
-      [58, '周子昂', '二号升降台下次检修停用两小时，装台请避开，时间我贴在后台白板上了。'],
-      [52, '郑浩然', '收到，我把走台挪到下午。'],
+      [58, '周子昂', '二号升降台还停着，等厂家来修，装台请先用一号台。'],
+      [52, '郑浩然', '收到，走台改用一号台。'],
       [41, '宋嘉宁', { file: '节目单终稿.pdf', title: '周年音乐会节目单', text: programme }],
       [40, '宋嘉宁', '@陈立远 陈总，节目单准备送印了，您方便时看一眼终稿。', { names: '陈立远' }],
       [23, '钱诗涵', '封面用金色这一版，印厂说来得及。'],
@@ -121,7 +124,7 @@ const chats: Chat[] = [
     people: ['周子昂', '陈立远'],
     lines: [
       [[-1, '10:02'], '周子昂', '陈总，二号升降台下降到底有异响，我先停用了，维修申请刚提。'],
-      [[-1, '10:15'], '陈立远', '做得对，安全第一。今天就批。'],
+      [[-1, '10:15'], '陈立远', '做得对，安全第一。申请我看完就批。'],
       [[-1, '10:16'], '周子昂', '谢谢陈总，厂家说配件有现货。'],
     ],
   },
@@ -132,7 +135,7 @@ const chats: Chat[] = [
       [[-2, '12:04'], '周子昂', '十分钟，收完这根线就来。'],
       [[-2, '12:05'], '何雨桐', '给你占座！'],
       [33, '何雨桐', '花絮剪好了，你扛灯架那段特别帅，我留着了哈哈'],
-      [33, '何雨桐', { photo: [320, 6] }],
+      [33, '何雨桐', { photo: part => stagePhoto(320, 6, part) }],
     ],
     unread: { 周子昂: 2 },
   },
@@ -169,7 +172,7 @@ const chats: Chat[] = [
     lines: [
       [[-5, '09:10'], '邓丽华', '灯光节开幕夜预计入园一万二，游客服务、巡查和演出三块都在这里对接。'],
       [[-5, '09:18'], '苏小曼', '服务台加到六个，饮用水和雨伞都备好。'],
-      [[-5, '09:25'], '石磊', '巡查分四组，临水步道多放两个人。'],
+      [[-5, '09:25'], '梁宏伟', '巡查分四组，临水步道多放两个人。'],
       [[-2, '16:20'], '段誉铭', '湖心舞台搭好了，承重测过，可以上人。'],
       [[-2, '16:27'], '宋嘉宁', '收到，演艺公司这边出四位演员，傍晚先走一遍台。'],
       [64, '邓丽华', '天气不错，风也小。大家按表到位，辛苦了！'],
@@ -211,10 +214,10 @@ export const furnishChats = (office: Office, { step, now, workday, lately }: Pas
       return files.address({ ...saved, secret: false })
     }
     if ('photo' in said) {
-      const [hue, number] = said.photo
-      const preview = (await stagePhoto(hue, number, 0.24)).toString('base64')
-      const address = await upload(`IMG_${2040 + number * 7}.jpg`, await stagePhoto(hue, number))
-      return Object.assign(new ImageMessageContent(undefined, address, preview), { imageWidth: 750, imageHeight: 560 })
+      const [imageWidth, imageHeight] = said.size ?? [750, 560]
+      const [bytes, preview] = [await said.photo(), (await said.photo(0.24)).toString('base64')]
+      const address = await upload(`IMG_${2000 + (bytes.length % 1000)}.jpg`, bytes)
+      return Object.assign(new ImageMessageContent(undefined, address, preview), { imageWidth, imageHeight })
     }
     if ('plays' in said) {
       const { bytes, seconds } = melody()

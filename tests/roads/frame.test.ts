@@ -279,7 +279,9 @@ test('the last row of a list ends above the phone’s own bar; above a keyboard 
       return innerHeight - [...page.querySelectorAll(what)].at(-1)!.getBoundingClientRect().bottom
     }, what)
   await openWithBar('/subpkg/pages/personnel/rosterdetail')
-  await top(page).getByText('没有更多了').waitFor()
+  // More than a page of them work there: its end moves down as they come.
+  const isWhole = async () => (await below('.page-scroll'), top(page).getByText('没有更多了').isVisible())
+  await expect.poll(isWhole).toBe(true)
   await expect.poll(() => below('.list-end')).toBeGreaterThan(room)
 
   await openWithBar('/subpkgApprove/pages/exaMine/exaMine')

@@ -1,11 +1,13 @@
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import type { OrganizationId } from '~/model/records/ids'
 import * as types from '~/model/rules/applicationTypes'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { nowText } from '~/model/rules/dates'
 import { passed, rejected } from '~/model/rules/decisionStates'
 import { paramsOf } from '~/model/rules/templateFields'
 import type { Values } from '~/model/rules/formFields'
 import type { Past } from '~/server/core/demoPast'
+import { absences, firstDayOf } from '~/server/demo/shiftsAndAbsences'
 import type { Application } from '../../core/decisions/applicationEffects'
 import type { Office } from '../../core/office'
 import type { Applications } from './applicationChains'
@@ -14,7 +16,7 @@ import type { Applications } from './applicationChains'
 export const furnishApplications = ({ staff }: Office, { step, day, workday }: Past, chain: Applications) => {
   const person = (name: string) => staff.accounts.first({ name })!
   const [boss, head, tech, brand, planner] = ['陈立远', '林晓雯', '周子昂', '何雨桐', '宋嘉宁'].map(person)
-  const [designer, manager, seller] = ['钱诗涵', '郑浩然', '曹雪晴'].map(person)
+  const [manager, seller] = ['郑浩然', '曹雪晴'].map(person)
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
 
   const file = (
@@ -57,13 +59,13 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     reimbursementDetails: [
       {
         expensType: 2,
-        occurrenceDate: workday(-7),
+        occurrenceDate: dayAfter(workday(-7), -2),
         expenseAmount: '438.00',
         expenseDescription: '上海虹桥至杭州东，二等座往返',
       },
       {
         expensType: 4,
-        occurrenceDate: workday(-6),
+        occurrenceDate: workday(-7),
         expenseAmount: '876.00',
         expenseDescription: '交流会期间两晚，会务组协议酒店',
       },
@@ -81,24 +83,18 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
   said(`${workday(-5)} 15:42`, travel, head, passed, '行程已核对，票据齐全。')
 
   // Past leave, trips and outings: the statistics of attendance have something to tell.
-  const away: [who: typeof boss, type: number, days: number, from: string, to: string, hours: number, Values][] = [
-    [designer, types.leave, -24, '09:00', '18:00', 8, { leaveType: '2', reason: '搬家' }],
-    [head, types.leave, -19, '09:00', '18:00', 8, { leaveType: '1', reason: '陪家人去苏州，工作已交给思琪' }],
-    [brand, types.leave, -14, '09:00', '18:00', 8, { leaveType: '1', reason: '回老家看爸妈' }],
-    [planner, types.trip, -11, '08:00', '20:00', 9, { location: '南京大剧院', reason: '巡演对接' }],
-    [designer, types.leave, -7, '13:00', '18:00', 5, { leaveType: '3', reason: '复查' }],
-    [brand, types.outing, -4, '10:00', '16:00', 6, { location: '上海展览中心', description: '看场地' }],
-  ]
-  for (const [at, [who, type, days, from, to, duration, values]] of away.entries()) {
-    const date = workday(days)
+  for (const [at, absence] of absences.entries()) {
+    const { name, type, days, from, to, duration, values } = absence
+    const [who, asked] = [person(name), name === head.name ? boss : head]
+    const startDate = `${firstDayOf(absence, workday)} ${from}:00`
     const paper = file(
-      `${workday(days - 2)} ${10 + (at % 3)}:${17 + at * 6}`,
+      `${workday(days - 3)} ${10 + (at % 3)}:${17 + at * 6}`,
       who,
       type,
-      { startDate: `${date} ${from}:00`, endDate: `${date} ${to}:00`, duration, ...values },
-      [who === head ? boss : head],
+      { startDate, endDate: `${workday(days)} ${to}:00`, duration, ...values },
+      [asked],
     )
-    said(`${workday(days - 2)} ${14 + (at % 4)}:${12 + at * 7}`, paper, who === head ? boss : head, passed)
+    said(`${workday(days - 3)} ${14 + (at % 4)}:${12 + at * 7}`, paper, asked, passed)
   }
 
   const trip = file(

@@ -1,18 +1,30 @@
 import { attendanceBodies } from '~/model/bodies/attendance'
 import type { DepartmentId, OrganizationId } from '~/model/records/ids'
-import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
-import { byApproval, byPunches, byShifts, fixedHours, outOfOffice, workday } from '~/model/rules/attendance/clockTypes'
+import { dayAfter, minuteIn, momentAt } from '~/model/rules/dayMinutes'
+import {
+  byApproval,
+  byPunches,
+  byShifts,
+  fixedHours,
+  freeHours,
+  outOfOffice,
+  workday,
+} from '~/model/rules/attendance/clockTypes'
 import { listOfParams, ruleTemplate } from '~/model/rules/attendance/clockRuleSettings'
 import { dutyOf } from '~/model/rules/attendance/requiredWork'
 import { scopes } from '~/model/rules/attendance/attendanceCodes'
 import { nodeTypes } from '~/model/rules/personOrDepartment'
 import type { Office } from '../../core/office'
-import { isTried } from '~/server/demo/companiesAndPeople'
+import { people } from '~/server/demo/companiesAndPeople'
 import type { Past } from '~/server/core/demoPast'
 import type { Days } from './workedDays'
 import type { Rules } from './storedRules'
 
 const weeks = 9
+/** Visitors log in as these two and press the clock themselves: what can still be pressed today is left to them. */
+const pressing = ['陈立远', '周子昂']
+/** They have no rule, so that one sees how a company is told. */
+const forgotten = people.find(({ isNew }) => isNew)!.name
 const interval = (clockInTime: string, clockOutTime: string, inWindow: string[], outWindow: string[], nextDay = 0) => ({
   clockInTime,
   clockOutTime,
@@ -25,21 +37,26 @@ const interval = (clockInTime: string, clockOutTime: string, inWindow: string[],
 })
 
 /** Rules of each sort, and two months of coming and going. */
-export const furnishAttendance = (office: Office, { step, day, workday, now }: Past, rules: Rules, days: Days) => {
+export const furnishAttendance = (
+  office: Office,
+  { step, day, workday, now, shiftOn }: Past,
+  rules: Rules,
+  days: Days,
+) => {
   const { staff } = office
   const [stage, park, holding] = ['海澜演艺有限公司', '海澜文旅有限公司', '海澜文化集团'].map(
     name => staff.organizations.first({ name })!.id,
   )
   const [start, today] = [day(-7 * weeks), day(0)]
   step(momentAt(start, 0), () => {
-    makeRules(office, rules, { stage, park, holding, start, outingOn: workday(70) })
+    makeRules(office, rules, { stage, park, holding, start, outingOn: workday(70), shiftOn })
     days.beganAt(momentAt(start, 0))
   })
   step(now, () => {
     // Midnights are yet to be made up for.
     days.beganAt(momentAt(start, 0))
     for (const organizationId of [stage, park, holding])
-      comeAndGo(office, rules, days, { organizationId, start, today })
+      comeAndGo(office, rules, days, { organizationId, start, today, shiftOn })
   })
 }
 
@@ -57,7 +74,10 @@ const makeRules = (
     holding,
     start,
     outingOn,
-  }: Record<'stage' | 'park' | 'holding', OrganizationId> & Record<'start' | 'outingOn', string>,
+    shiftOn,
+  }: Record<'stage' | 'park' | 'holding', OrganizationId> &
+    Record<'start' | 'outingOn', string> &
+    Pick<Past, 'shiftOn'>,
 ) => {
   /** As the picker gives a department: itself with everybody below it. */
   const listed = (
@@ -89,15 +109,23 @@ const makeRules = (
     departments: string[],
     clockShifts: object[],
     params: Record<string, string> = {},
+    alone: string[] = [],
   ) => {
     const { overtimes, ruleCommutingParams, ...template } = ruleTemplate()
     const body = attendanceBodies.addRule.parse({
       ...template,
       name,
       clockType,
-      ruleMembers: departments.flatMap(name =>
-        listed(organizationId, staff.departments.first({ organizationId, name })!.id, name),
-      ),
+      ruleMembers: [
+        ...departments.flatMap(name =>
+          listed(organizationId, staff.departments.first({ organizationId, name })!.id, name),
+        ),
+        ...alone.map(name => ({
+          objectType: nodeTypes.person,
+          objectId: staff.accounts.first({ name })!.id,
+          objectName: name,
+        })),
+      ].filter(({ objectName }) => objectName !== forgotten),
       ruleCommutingParams: ruleCommutingParams.map(param => ({ ...param, value: params[param.code] ?? param.value })),
       clockPositions: [
         {
@@ -113,7 +141,7 @@ const makeRules = (
       overtimes: overtimes.map(it => ({
         ...it,
         overtimeParams: listOfParams(it.overtimeParams),
-        calculationType: it.dateType === workday ? byPunches : byApproval,
+        calculationType: it.dateType === workday || clockType === freeHours ? byPunches : byApproval,
       })),
     })
     return rules.create(body, organizationId)
@@ -129,9 +157,18 @@ const makeRules = (
     stage,
     '总部办公考勤',
     fixedHours,
-    ['总经理办公室', '人力资源部', '市场营销部', '工程设备部', '票务组'],
+    ['人力资源部', '市场营销部', '工程设备部', '票务组', '场馆管理部', '艺术教育部'],
     [office],
     mending,
+  )
+  make(
+    stage,
+    '管理人员考勤',
+    freeHours,
+    ['总经理办公室'],
+    [{ week: '1,2,3,4,5', workDuration: 480, startNewDayClockTime: '00:00' }],
+    { ...mending, OUT_CIRCLE_AREA_CLOCK_RESULT: '2' },
+    ['郑浩然'],
   )
   const halls = make(
     stage,
@@ -173,10 +210,12 @@ const makeRules = (
       name: rule === halls ? '四天两休' : '两日两夜',
       clockShiftCycleDays: pattern.map(shiftId => ({ shiftId })),
     })
-    rules.covered(rule).forEach(({ userId }, at) => {
-      for (let step = 0; step < 7 * (weeks + 4); step++)
-        rules.schedule.plan(userId, rule.id, dayAfter(start, step), { shiftId: pattern[(step + at * 2) % 6] })
-    })
+    for (const { userId, account } of rules.covered(rule))
+      for (let step = 0; step < 7 * (weeks + 4); step++) {
+        const date = dayAfter(start, step)
+        const shiftId = { day, night, off: rest }[shiftOn(account.name, date) ?? 'off']
+        rules.schedule.plan(userId, rule.id, date, { shiftId })
+      }
   }
 
   for (const organizationId of [stage, park, holding]) {
@@ -192,7 +231,7 @@ const makeRules = (
   }
 }
 
-/** Most come a little early; now and then one of three is late, leaves early, forgets one punch or both. */
+/** Most come a little early; now and then one of three is late, leaves early, forgets a punch. */
 const habit = (person: number, step: number) => {
   const luck = ((person * 37 + step * 53 + ((person * step) % 29) * 7) % 100) + (person % 3 === 2 ? 0 : 100)
   const late = luck < 6 ? 4 + luck * 5 : -2 - (luck % 14)
@@ -201,7 +240,7 @@ const habit = (person: number, step: number) => {
     late,
     early,
     comes: luck !== 50 && luck !== 20,
-    leaves: luck !== 50 && luck !== 20 && luck !== 33 && luck !== 71,
+    leaves: luck !== 33 && luck !== 71,
   }
 }
 
@@ -209,25 +248,29 @@ const comeAndGo = (
   { staff, calendar }: Office,
   rules: Rules,
   days: Days,
-  { organizationId, start, today }: Span & { organizationId: OrganizationId },
+  { organizationId, start, today, shiftOn }: Span & Pick<Past, 'shiftOn'> & { organizationId: OrganizationId },
 ) => {
   for (const [at, { userId, account }] of staff.people(organizationId).entries()) {
     const own = rules.forPerson(userId, organizationId)
     if (!own.commute) continue
     const { id, clockShifts } = own.commute
     const planned = rules.schedule.planOf(userId, id, { from: start, to: today })
-    // Whoever tries the demo presses the clock themselves, for as long as it takes that.
     const isLeft = (date: string, [, until]: readonly number[]) =>
-      isTried(account) && date === today && momentAt(date, until + 1) > Date.now()
+      pressing.includes(account.name) && date === today && momentAt(date, until + 1) > Date.now()
     for (let step = 0; step <= 7 * weeks; step++) {
       const date = dayAfter(start, step)
       const schedule = clockShifts.find(({ id }) => Number(id) === planned(date).shiftId)
       const [span] = dutyOf(date, own.commute, { calendar, schedule })?.spans ?? []
       if (!span || Number(span.id) < 0) continue
       const { late, early, comes, leaves } = habit(at, step)
-      const away = days
+      const [begins, ends] = own.commute.clockType === freeHours ? [9 * 60, 18 * 60] : [span.in, span.out]
+      // On leave from noon on, people go home then.
+      const leave = days
         .excusesOf(userId, organizationId, date)
-        .some(({ from, to }) => from <= momentAt(date, span.in) && to >= momentAt(date, span.out))
+        .find(({ from, to }) => from < momentAt(date, ends) && to >= momentAt(date, ends))
+      const end = leave ? minuteIn(date, leave.from) : ends
+      const shift = shiftOn(account.name, date)
+      const away = end <= begins || (!leave && !shift)
       const punch = (side: 1 | 0, minute: number) => {
         const time = momentAt(date, minute) + (userId % 60) * 1000
         if (!away && time < Date.now())
@@ -246,9 +289,9 @@ const comeAndGo = (
             address: '上海市黄浦区人民大道300号',
           })
       }
-      if (comes && !isLeft(date, span.inWindow)) punch(1, span.in + late)
-      if (leaves && !isLeft(date, span.outWindow)) punch(0, span.out - early)
-      if (own.outside && (userId + step) % 41 === 0 && date < today)
+      if (comes && !isLeft(date, span.inWindow)) punch(1, begins + late)
+      if (leaves && !isLeft(date, span.outWindow)) punch(0, end - early)
+      if (own.outside && shift === 'day' && (userId + step) % 41 === 0 && date < today)
         days.add({
           organizationId,
           userId,

@@ -8,7 +8,7 @@ let office: Awaited<ReturnType<typeof openTestOffice>>
 beforeAll(async () => void (office = await openTestOffice({ scenes: true })))
 afterAll(() => office.close())
 
-const [hr, head, tech, brand] = ['13800000001', '13800000002', '13800000003', '13800000004']
+const [hr, head, tech, brand, lights] = ['13800000001', '13800000002', '13800000003', '13800000004', '13900000011']
 const id = (mobile: string) => office.account(mobile).id
 
 const file = async (leaveType: string, from: string, to: string, duration: number, who = brand) => {
@@ -53,17 +53,17 @@ test('leave ends at the limit of its calendar year, whatever waits counted; what
 })
 
 test('leave from shifts that nobody has planned yet counts as from their usual week', async () => {
-  // From Tuesday to Friday, on the last two days from 15:00 on.
-  await limit(0, 2031, 1, 2, tech)
-  await limit(1, 2031, 0, 12, tech)
-  expect(await file('1', '2031-03-03 09:00', '2031-03-06 18:00', 27, tech)).toBe(
-    '超出2031年年假限额：共2天，连同本次已申请2.3天',
+  // On Monday, Thursday and Friday, from 15:00 on.
+  await limit(0, 2031, 1, 1, lights)
+  await limit(1, 2031, 0, 12, lights)
+  expect(await file('1', '2031-03-03 09:00', '2031-03-06 18:00', 27, lights)).toBe(
+    '超出2031年年假限额：共1天，连同本次已申请1.3天',
   )
-  expect(await file('1', '2031-03-03 09:00', '2031-03-05 18:00', 18, tech)).toBe('提交成功')
-  expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18, tech)).toBe(
+  expect(await file('1', '2031-03-03 09:00', '2031-03-05 18:00', 18, lights)).toBe('提交成功')
+  expect(await file('2', '2031-03-06 09:00', '2031-03-07 18:00', 18, lights)).toBe(
     '超出2031年事假限额：共12小时，连同本次已申请12.5小时',
   )
-  expect(await file('2', '2031-03-06 09:00', '2031-03-06 18:00', 3, tech)).toBe('提交成功')
+  expect(await file('2', '2031-03-06 09:00', '2031-03-06 18:00', 3, lights)).toBe('提交成功')
 })
 
 test("a limit binds who needn't clock, too, without their weekends", async () => {

@@ -38,7 +38,11 @@ const left: Row[] = [
 ]
 
 /** Customers of some colleagues, and those that a former one left behind. */
-export const furnishCustomers = ({ staff }: Office, { step, workday }: Past, { add, waits, handOver }: Customers) => {
+export const furnishCustomers = (
+  { staff }: Office,
+  { step, now, workday }: Past,
+  { add, waits, handOver }: Customers,
+) => {
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const id = (name: string) => staff.accounts.first({ name })!.id
   const record = (
@@ -63,4 +67,16 @@ export const furnishCustomers = ({ staff }: Office, { step, workday }: Past, { a
   step(`${workday(-8)} 09:26`, () =>
     handOver(id('陈立远'), organizationId, { ids: ids.slice(0, 2).map(given => given()), inheritUserId: id('何雨桐') }),
   )
+  // Who heads the group reads the figures of its companies, too.
+  step(now, () => {
+    const { id: _, ...chair } = staff.memberships.first({ userId: id('顾怀瑾') })!
+    for (const { id: organizationId } of staff.organizations.find({ parentId: chair.organizationId }))
+      staff.memberships.add({
+        ...chair,
+        organizationId,
+        departmentId: null,
+        heads: undefined,
+        roles: ['ROLE_GENERAL_MANAGER'],
+      })
+  })
 }

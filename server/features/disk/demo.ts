@@ -1,14 +1,14 @@
 import type { UserId } from '~/model/records/ids'
 import { diskTypes, spaceTypes } from '~/model/rules/diskTypes'
 import { nowText } from '~/model/rules/dates'
-import { stagePhoto } from '~/server/demo/drawings'
+import { housePhoto, pianoPhoto, stagePhoto } from '~/server/demo/drawings'
 import { paper, uploads } from '~/server/demo/papers'
 import type { Past } from '~/server/core/demoPast'
 import type { Office } from '../../core/office'
 import type { Disk } from './storedFiles'
 
 /** Papers and pictures of a concert, as its people share them. */
-export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk) => {
+export const furnishDisk = (office: Office, { step, workday, shiftOn }: Past, disk: Disk) => {
   const { staff } = office
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const [boss, head, tech, brand, planner] = ['陈立远', '林晓雯', '周子昂', '何雨桐', '宋嘉宁'].map(
@@ -41,18 +41,30 @@ export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk)
       const file = await uploads(office, organizationId, bizCode)(userId, name, bytes())
       return disk.addFile(userId, found, folder?.() ?? -1, { file, name: '' }).id
     })
-  const share = (when: string, userId: UserId, entryId: () => number, members: UserId[], readers: UserId[]) =>
-    step(when, () => {
-      disk.shares.add({
-        entryId: entryId(),
-        userId,
-        organizationId,
-        createTime: nowText(),
-        members,
-        readTimes: Object.fromEntries(readers.map(id => [id, nowText()])),
-        isCancel: 0,
-      })
+  const share = (
+    when: string,
+    userId: UserId,
+    entryId: () => number,
+    members: UserId[],
+    [readWhen, readers]: [string, UserId[]],
+  ) => {
+    const shared = step(
+      when,
+      () =>
+        disk.shares.add({
+          entryId: entryId(),
+          userId,
+          organizationId,
+          createTime: nowText(),
+          members,
+          readTimes: {},
+          isCancel: 0,
+        }).id,
+    )
+    step(readWhen, () => {
+      disk.shares.change(shared(), { readTimes: Object.fromEntries(readers.map(id => [id, nowText()])) })
     })
+  }
 
   const concert = space(`${workday(-18)} 10:05`, boss, '周年音乐会资料', diskTypes.files, [boss, head, tech, planner])
   const stage = step(
@@ -101,10 +113,10 @@ export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk)
   for (let at = 0; at < photos; at++)
     put(
       `${workday(-9 + at)} 1${4 + (at % 4)}:${21 + at * 4}`,
-      at % 3 ? planner : head,
+      at % 3 && shiftOn('宋嘉宁', workday(-9 + at)) ? planner : head,
       [album],
       `排练${at + 1}.jpg`,
-      () => stagePhoto((at * 360) / photos, at),
+      () => (at % 2 ? pianoPhoto : stagePhoto)((at * 360) / photos, at),
     )
 
   const own = space(`${workday(-25)} 09:20`, boss, '我的空间', diskTypes.files, [])
@@ -120,7 +132,7 @@ export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk)
   const moments = space(`${workday(-24)} 13:31`, boss, '剧场瞬间', diskTypes.album, [boss, head, brand])
   for (const at of [0, 1, 2])
     put(`${workday(-15 + at * 4)} 19:${14 + at * 9}`, boss, [moments], `谢幕${at + 1}.jpg`, () =>
-      stagePhoto(20 + at * 95, at + 3),
+      at % 2 ? housePhoto(at) : stagePhoto(20 + at * 95, at + 3),
     )
 
   const papersOf: [branch: number, name: string, text: string[]][] = [
@@ -165,6 +177,6 @@ export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk)
       disk.addFile(boss, disk.branchSpace(partyBuildingType, organizationId), -1, { file, name: '' })
     })
 
-  share(`${workday(-11)} 09:33`, boss, contract, [head, planner], [planner])
-  share(`${workday(-6)} 16:31`, planner, flow, [boss, tech, brand], [boss, tech])
+  share(`${workday(-11)} 09:33`, boss, contract, [head, planner], [`${workday(-10)} 08:52`, [planner]])
+  share(`${workday(-6)} 16:31`, planner, flow, [boss, tech, brand], [`${workday(-6)} 16:58`, [boss, tech]])
 }

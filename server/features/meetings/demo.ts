@@ -91,7 +91,7 @@ export const furnishMeetings = (
     { location: '办公楼二层东侧', description: '请各自带上一版海报初稿。' },
   )
   take(large, day(0), '19:30-21:00', '郑浩然')
-  take(rehearsal, day(0), '10:00-12:00', '周子昂', '吊杆检修协调', [
+  take(rehearsal, workday(0), '10:00-12:00', '周子昂', '吊杆检修协调', [
     ['谢天宇', accepted],
     ['袁磊', declined],
     ['宋嘉宁', undecided],
@@ -144,7 +144,7 @@ export const furnishMeetings = (
     {},
     park,
   )
-  take(lake, day(0), '16:00-17:00', '石磊', undefined, [], {}, park)
+  take(lake, day(0), '16:00-17:00', '梁宏伟', undefined, [], {}, park)
 
   const invite = (
     when: string,
@@ -155,6 +155,7 @@ export const furnishMeetings = (
     date: string,
     [from, to]: [string, string],
     people: string[],
+    organizationId = theatre,
   ) =>
     step(
       when,
@@ -162,7 +163,7 @@ export const furnishMeetings = (
         invitations.send(
           {
             userId: id(who),
-            organizationId: theatre,
+            organizationId,
             meetingName,
             meetingAddress,
             meetingAbstract,
@@ -212,6 +213,18 @@ export const furnishMeetings = (
     ['陈立远', '谢天宇', '袁磊'],
   )
   says(`${workday(-1)} 10:47`, safety, '谢天宇', 1)
+  const opening = invite(
+    `${workday(-1)} 11:02`,
+    '梁宏伟',
+    '灯光节现场会',
+    '湖心舞台',
+    '走一遍入园、候场和散场的路线，各带一位同事。',
+    workday(1),
+    ['10:00', '11:30'],
+    ['邓丽华', '段誉铭', '宋嘉宁'],
+    park,
+  )
+  says(`${workday(-1)} 11:26`, opening, '段誉铭', 1)
   const press = invite(
     `${workday(-1)} 11:30`,
     '何雨桐',

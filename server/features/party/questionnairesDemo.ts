@@ -81,10 +81,10 @@ export const furnishQuestionnaires = (
   }
 
   add(
-    9,
+    11,
     1,
     1,
-    '第四季度党费收缴登记',
+    `第${'一二三四'[Math.floor((Number(workday(-11).slice(5, 7)) - 1) / 3)]}季度党费收缴登记`,
     [
       [8, '缴纳方式', ['银行转账', '现场缴纳']],
       [1, '缴纳金额（元）'],

@@ -1,8 +1,10 @@
 import type { UserId } from '~/model/records/ids'
-import { getFormattedDate, nowText } from '~/model/rules/dates'
+import { dayAfter } from '~/model/rules/dayMinutes'
+import { getFormattedDate, nowText, readMoment } from '~/model/rules/dates'
 import { passed } from '~/model/rules/decisionStates'
 import { roles, states } from '~/model/rules/projectOptions'
 import { paper, uploads } from '~/server/demo/papers'
+import { seasonBegins, showsOn } from '~/server/demo/shows'
 import type { Past } from '~/server/core/demoPast'
 import type { Office } from '../../core/office'
 import { nextId } from '../../core/data/records'
@@ -78,10 +80,17 @@ const contractText = [
   '五、一方无故取消演出的，按演出费的百分之二十赔偿对方。本合同一式两份，签字盖章后生效。',
 ]
 
+const evenings = ['董婉清', '冯海燕']
+const remarks = [
+  '演出顺利，谢幕两次，散场后复位灯杆和话筒。',
+  '观众反响好，开场前迟到的观众分两批入场。',
+  '演出正常，二楼追光更换灯泡一只。',
+]
+
 /** A project in each state, the running one with all that belongs to it. */
 export const furnishProjects = (
   office: Office,
-  { step, day, workday }: Past,
+  { step, now, day, workday, isFree, shiftOn }: Past,
   projects: Projects,
   { progress, members, archives, contracts, finance, risks, logs }: Kinds,
 ) => {
@@ -90,9 +99,9 @@ export const furnishProjects = (
   const somebody = (name: string, id: number) => ({ id, userId: staff.accounts.first({ name })!.id, organizationId })
   const [boss, tech, brand, stage] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁']
   const department = (name: string) => staff.departments.first({ organizationId, name })!.id
-  const keeper = somebody(tech, 0).userId
+  const authors = [brand, tech, tech, stage, tech, stage]
   const leader = somebody(boss, 1).userId
-  const asked = { user: staff.accounts.get(keeper)!, here: () => organizationId }
+  const by = (name: string) => ({ user: staff.accounts.first({ name })!, here: () => organizationId })
 
   const made = plans.map(([name, projectType, state, filed, from, to, description, isPassed], at) => {
     const id = step(`${workday(-filed)} 1${at % 2}:${14 + at * 6}`, () => {
@@ -104,7 +113,7 @@ export const furnishProjects = (
           state,
           description,
           leaders,
-          userId: keeper,
+          userId: somebody(authors[at], 0).userId,
           organizationId,
           ...(projectType === 1 ? { businessType: 1 } : {}),
           managers: [
@@ -130,6 +139,37 @@ export const furnishProjects = (
       )
     return id
   })
+  // The second company's, of which its people speak in their chats.
+  const park = staff.organizations.first({ name: '海澜文旅有限公司' })!.id
+  const atLake = (name: string, id: number) => ({ ...somebody(name, id), organizationId: park })
+  const festival = step(`${workday(-44)} 10:35`, () => {
+    const leaders = [atLake('邓丽华', 1)]
+    return projects.chain.file(
+      {
+        name: '海澜湖灯光节',
+        projectType: 3,
+        state: states.running,
+        description: '湖心舞台、环湖灯光与夜游，演艺公司出一台节目。',
+        leaders,
+        userId: atLake('段誉铭', 0).userId,
+        organizationId: park,
+        managers: Object.values(roles).map((managerType, at) => ({
+          ...atLake(at % 2 ? '侯佳怡' : '段誉铭', at + 2),
+          managerType,
+        })),
+        departmentId: staff.departments.first({ organizationId: park, name: '项目管理部' })!.id,
+        applicationDate: workday(-44),
+        startDate: day(-60),
+        endDate: day(25),
+        attachments: [],
+        createTime: nowText(),
+      },
+      projects.approvers({ leaders }),
+    ).id
+  })
+  step(`${workday(-44)} 15:20`, () => {
+    projects.chain.decide(atLake('邓丽华', 1).userId, festival(), passed, { auditOpinion: '同意立项' })
+  })
   const running = made[plans.findIndex(([name]) => name === '周年音乐会')]
 
   /** Filed in the morning, agreed to in the afternoon. */
@@ -146,7 +186,7 @@ export const furnishProjects = (
     return id
   }
   const upload = async (title: string, fileName: string, text: string[]) => {
-    const file = await uploads(office, organizationId)(keeper, fileName, paper(title, text))
+    const file = await uploads(office, organizationId)(somebody(stage, 0).userId, fileName, paper(title, text))
     const { id, contentType, size } = file
     return { id, url: files.address(file), name: fileName, fileName, contentType, size }
   }
@@ -160,7 +200,7 @@ export const furnishProjects = (
   const baseline = agreed(
     27,
     () =>
-      progress.baselines.file(asked, running(), {
+      progress.baselines.file(by(stage), running(), {
         stages: steps.map(([name, projectStage, from, to, status, description], at) => ({
           id: nextId(store),
           title: `进度基准${at + 1}`,
@@ -189,8 +229,11 @@ export const furnishProjects = (
   agreed(
     26,
     () =>
-      members.file(asked, running(), {
-        groups: [group('舞台组', '灯光、音响与装台', tech, stage), group('宣传组', '海报、售票与媒体', brand)],
+      members.file(by(brand), running(), {
+        groups: [
+          group('舞台组', '灯光、音响与装台', tech, stage, ...evenings),
+          group('宣传组', '海报、售票与媒体', brand),
+        ],
       }),
     members.chain,
   )
@@ -202,7 +245,7 @@ export const furnishProjects = (
       for (const [name, type, title, text] of papers)
         documents.push({ ...(await upload(title, name, text)), type, rowId: nextId(store) })
       return archives.file(
-        asked,
+        by(stage),
         running(),
         { description: '立项与舞台资料', documents, readers: [reader] },
         { copies: [reader] },
@@ -214,7 +257,7 @@ export const furnishProjects = (
   agreed(
     24,
     () =>
-      finance.file(asked, running(), {
+      finance.file(by(brand), running(), {
         name: '周年音乐会预算',
         attachments: [],
         rows: stages().map(({ id, name, orderNumber, status, description }, at) => ({
@@ -231,7 +274,7 @@ export const furnishProjects = (
   agreed(
     22,
     async () =>
-      contracts.file(asked, running(), {
+      contracts.file(by(stage), running(), {
         name: '周年音乐会演出合同',
         pmContractType: 1,
         signedByPartyA: '海澜演艺有限公司',
@@ -247,13 +290,14 @@ export const furnishProjects = (
   )
 
   const risk = (
+    who: string,
     name: string,
     pmUrgencyLevel: number,
     riskType: number,
     description: string,
     next?: { assignUserId: UserId },
   ) =>
-    risks.file(asked, running(), {
+    risks.file(by(who), running(), {
       name,
       pmUrgencyLevel,
       riskType,
@@ -264,36 +308,45 @@ export const furnishProjects = (
     })
   agreed(
     3,
-    () => risk('升降台异响', 0, 1, '二号升降台偶有异响，装台前要检修。', { assignUserId: somebody(brand, 0).userId }),
+    () =>
+      risk(tech, '升降台异响', 0, 1, '二号升降台偶有异响，装台前要检修。', { assignUserId: somebody(brand, 0).userId }),
     risks.chain,
   )
-  step(`${workday(-2)} 11:36`, () => void risk('节目单印刷延期', 2, 2, '印厂排期紧，可能晚两天交付。'))
-  const show = (performName: string, performType: number, back: number, peopleCount: string) => ({
-    performName,
-    performSponsor: '海澜演艺有限公司',
-    rondaCount: '1',
-    seatCount: '820',
-    peopleCount,
-    performDate: day(-back),
-    businessType: 1,
-    performType,
-  })
-  agreed(
-    1,
-    () =>
-      logs.file(asked, running(), {
-        type: 1,
-        reportDate: workday(-1),
-        description: '两场预热演出顺利，观众反响好。',
-        attachments: [],
-        performances: [show('冬日序曲', 3, 9, '764'), show('小号与星空', 3, 4, '约590人')],
-      }),
-    logs.chain,
-  )
+  step(`${workday(-2)} 11:36`, () => void risk(brand, '节目单印刷延期', 2, 2, '印厂排期紧，可能晚两天交付。'))
+  // Whoever has the evening tells of the day's shows once they are over; the boss reads it on the next working day.
+  for (let date = seasonBegins({ workday }); date <= day(0); date = dayAfter(date)) {
+    const shows = showsOn(date)
+    if (!shows.length || readMoment(`${date} 22:20`).getTime() > now) continue
+    const author = evenings.find(name => shiftOn(name, date) === 'night')!
+    const log = step(
+      `${date} 22:14`,
+      () =>
+        logs.file(by(author), running(), {
+          type: 1,
+          reportDate: date,
+          description: remarks[shows[0].guests % remarks.length],
+          attachments: [],
+          performances: shows.map(({ name, type, guests }) => ({
+            performName: name,
+            performSponsor: '海澜演艺有限公司',
+            rondaCount: '1',
+            seatCount: '820',
+            // At those for children they only estimate.
+            peopleCount: `${type === 4 ? '约' : ''}${guests - Number(date.slice(8))}`,
+            performDate: date,
+            businessType: 1,
+            performType: type,
+          })),
+        }).id,
+    )
+    let next = dayAfter(date)
+    while (isFree(next)) next = dayAfter(next)
+    if (next <= workday(-1)) step(`${next} 09:24`, () => void logs.chain.decide(leader, log(), passed))
+  }
   step(`${workday(-1)} 16:41`, () => {
-    progress.reports.file(asked, stages()[1].id, {
+    progress.reports.file(by(stage), stages()[1].id, {
       state: states.running,
-      content: '乐团已排练六次，舞美制作完成七成，预售过半。',
+      content: '乐团已排练六次，舞美制作完成七成，票已售出八成。',
       attachments: [],
     })
   })

@@ -12,10 +12,10 @@ const { office } = projectsOffice()
 test('the analysis counts what people typed', async () => {
   const text = (
     await office().ask(tech, () =>
-      pmDailyRecordApi.getPerformAnalysis({ startDate: '2000-01-01 00:00:00', endDate: '2099-12-31 23:59:59' }),
+      pmDailyRecordApi.getPerformAnalysis({ startDate: '2026-11-02 00:00:00', endDate: '2026-11-08 23:59:59' }),
     )
   ).data as string
-  expect(text).toContain('共有2项演出、2场，座位合计1640个，观众1354人次，平均上座率82.6%')
+  expect(text).toContain('共有3项演出、5场，座位合计4100个，观众3557人次，平均上座率86.8%')
   expect(
     (
       await office().ask(tech, () =>

@@ -3,6 +3,7 @@ import { dayAfter } from '~/model/rules/dayMinutes'
 import { nowText, readMoment, timestampToDateTimeString } from '~/model/rules/dates'
 import { reportKindOf } from '~/model/rules/reportForms'
 import type { Past } from '~/server/core/demoPast'
+import { seasonBegins, showsBetween } from '~/server/demo/shows'
 import type { Office } from '../../core/office'
 import type { Kind } from '../../core/data/records'
 import type { Report } from './storedReports'
@@ -14,7 +15,7 @@ const ofTheatre: Work = {
   总经理办公室: [
     ['与江畔交响乐团确认两场音乐会的合同细节，下午开经营例会', '拜访省演出行业协会，谈校园巡演的剧场'],
     ['审阅下季度演出计划和预算，和票务对了一遍预售', '听市场部汇报校园巡演宣传方案'],
-    ['到排练厅看第一次合成，灯光还要再收一收', '和工程设备部定升降台检修时间'],
+    ['到排练厅看合成，灯光还要再收一收', '和工程设备部定升降台检修时间'],
   ],
   人力资源部: [
     ['面试三位舞台技术岗候选人，两位进入复试', '整理试用期转正材料'],
@@ -28,6 +29,12 @@ const ofTheatre: Work = {
     ['周末场演出顺利，散场后复位灯杆和话筒', '检修两支有杂音的无线话筒'],
     ['跟进票务系统对账，处理两起退票', '核对周年音乐会的工作票'],
     ['陪导演走台，记下七处换景时间', '把换景表发给各班组'],
+  ],
+  舞台技术组: [
+    ['检查一号升降台的限位和护栏，记下运行读数', '把读数发给工程设备部'],
+    ['吊杆逐根试运行，更换一处磨损的钢丝绳卡', '复核配重，贴好限重牌'],
+    ['换灯泡六只，重新对了一遍面光', '清点色纸和备用灯泡'],
+    ['侧光架加固，理顺舞台两侧的线缆', '检修两支有杂音的无线话筒'],
   ],
   市场营销部: [
     ['完成宣传海报终稿，提交印刷', '盯印厂打样，准备节目单文字'],
@@ -90,14 +97,6 @@ const ofHolding: Work = {
   ],
 }
 
-/** Each week's, by days after Monday. */
-const shows = [
-  ['冬日序曲', '周二场', 1, '19:30'],
-  ['小号与星空', '亲子场', 2, '14:30'],
-  ['冬日序曲', '周五场', 4, '19:30'],
-  ['江南夜话', '周末场', 5, '19:30'],
-  ['小号与星空', '加演场', 6, '10:30'],
-] as const
 const remarksOfTheatre = [
   '周末场次余票不多，建议加开线上直播票。',
   '亲子场咨询较多，家庭套票卖得最好。',
@@ -111,12 +110,12 @@ const remarksOfPark = [
 ]
 const [ofDay, ofWeek, ofMonth, ofShows, ofSales] = [1, 2, 3, 9, 10]
 /** So many days statistics look back: at months, and at days and weeks. */
-const [year, season] = [366, 66]
+const [year, quarter] = [366, 66]
 
 /** Reports for as long as statistics look back, so that nobody seems to have owed them until the demo began. */
 export const furnishReports = (
   { staff }: Office,
-  { step, day, workday, isFree }: Past,
+  { step, day, workday, isFree, shiftOn }: Past,
   templates: Templates,
   reports: Kind<Report>,
 ) => {
@@ -137,7 +136,7 @@ export const furnishReports = (
 
   const nextWorkday = (date: string): string => (isFree(dayAfter(date)) ? nextWorkday(dayAfter(date)) : dayAfter(date))
   const mondayOf = (date: string) => dayAfter(date, -((readMoment(date).getDay() + 6) % 7))
-  const lastWorkday = workday(-1)
+  const [lastWorkday, season] = [workday(-1), seasonBegins({ workday })]
 
   const write = (
     type: number,
@@ -189,35 +188,41 @@ export const furnishReports = (
     const date = day(-back)
     const next = nextWorkday(date)
     const [endsWeek, endsMonth] = [mondayOf(next) > date, next.slice(0, 7) > date.slice(0, 7)]
-    const isLong = back > season
+    const isLong = back > quarter
     for (const company of isFree(date) || (isLong && !endsMonth) ? [] : companies)
-      staff.people(company.organizationId).forEach(({ userId, departmentId, joined }, at) => {
-        if (!departmentId || joined > readMoment(date).getTime()) return
+      staff.people(company.organizationId).forEach(({ userId, departmentId, joined, account }, at) => {
+        const shift = shiftOn(account.name, date)
+        if (!departmentId || !shift || joined > readMoment(date).getTime()) return
         const texts = workOf(company.work, departmentId)
         const [done, plan] = texts[(at + back) % texts.length]
-        const minute = 17 * 60 + 20 + ((at * 23 + back * 7) % 61) + (at % 10) / 10
-        if (!isLong && (at + back) % 5) write(ofDay, userId, [date, minute], [done, plan], [], company)
+        const minute = (shift === 'day' ? 17 : 22) * 60 + 20 + ((at * 23 + back * 7) % 61) + (at % 10) / 10
+        const luck = ((Math.abs(Math.sin(at * 13 + back * 78)) * 10_000) % 1) * 100
+        if (!isLong && luck > 16) write(ofDay, userId, [date, minute], [done, plan], [], company)
         const all = texts.slice(0, 3).map(([text]) => text)
         const summary = [all.join('；'), plan, String((at % 3) + 1)]
-        if (!isLong && endsWeek && (at + back) % 3) write(ofWeek, userId, [date, minute + 8], summary, [], company)
-        if (endsMonth && (at + back) % 7) write(ofMonth, userId, [date, minute + 15], summary, [], company)
+        if (!isLong && endsWeek && luck > 24) write(ofWeek, userId, [date, minute + 8], summary, [], company)
+        if (endsMonth && luck > 12) write(ofMonth, userId, [date, minute + 15], summary, [], company)
       })
     if (isLong) continue
     for (const { company, seller, remarks } of sales) {
       const [orders, income] = [180 + ((back * 37 + seller) % 120), 42_000 + ((back * 1_731 + seller * 97) % 30_000)]
       const values = [String(orders), String(income), remarks[back % remarks.length]]
+      // Tickets are sold on days off, too.
       write(ofSales, seller, [date, 20 * 60 + ((back * 7) % 20)], values, [], company)
     }
-    if (mondayOf(date) === date)
+    const coming = showsBetween(dayAfter(mondayOf(date), 7), dayAfter(mondayOf(next), 6)).filter(
+      show => show.date >= season,
+    )
+    if (endsWeek && !isFree(date) && coming.length)
       write(
         ofShows,
         sales[0].seller,
-        [date, 10 * 60 + 12],
+        [date, 16 * 60 + 12],
         [],
-        shows.map(([performName, rondaName, after, hour]) => ({
-          performName,
-          rondaName,
-          performTime: `${dayAfter(date, after)} ${hour}:00`,
+        coming.map(({ name, round, date, begins }) => ({
+          performName: name,
+          rondaName: round,
+          performTime: `${date} ${begins}:00`,
         })),
       )
   }
