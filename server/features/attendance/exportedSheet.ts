@@ -1,11 +1,12 @@
-import type { Span } from '~/model/records/attendance'
+import type { Duty } from '~/model/records/attendance'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { kindOf, options } from '~/model/rules/applicationForms'
 import { leave, overtime } from '~/model/rules/applicationTypes'
 import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleSettings'
 import { attendanceResults, type Day, type DayDetail } from '~/model/rules/attendance/lateAndAbsent'
-import { lengthOf, type Range } from '~/model/rules/attendance/minuteRanges'
-import { dayAfter, minuteIn, momentAt, timeText } from '~/model/rules/dayMinutes'
+import { absentOn } from '~/model/rules/attendance/leaveHours'
+import { lengthOf } from '~/model/rules/attendance/minuteRanges'
+import { dayAfter, momentAt, timeText } from '~/model/rules/dayMinutes'
 import { isExtraSpan, isWork } from '~/model/rules/attendance/requiredWork'
 import { publicHoliday } from '~/model/rules/attendance/clockTypes'
 import { type Neighbour, reachOf } from '~/model/rules/attendance/overtime'
@@ -81,31 +82,27 @@ export const attendanceSheet = largeRead(
     const yesterday = dayAfter(getFormattedDate(), -1)
     /** What a leave takes of a day, in minutes; where that has several lines, of one of them. */
     const takenOn = (
-      { applicationId, userId, organizationId, from, to }: ExcuseRow,
+      { applicationId, userId, organizationId, ...absence }: ExcuseRow,
       date: string,
-      { spans, at }: { spans: Span[]; at: number },
+      { duty, at }: { duty: Duty | undefined; at: number },
     ) => {
       if (!wasHere(rules, days, { userId, organizationId })(date)) return 0
       const { taken = 0 } = days.takenOf(applicationId)?.[date] ?? {}
-      const here = (all: Span[]) =>
-        lengthOf(
-          all.map((span): Range => [span.in, span.out]),
-          [minuteIn(date, from), minuteIn(date, to)],
-        )
-      const left = Math.max(0, taken - here(spans.slice(0, at)))
-      return at < spans.length - 1 ? Math.min(left, here([spans[at]])) : left
+      const parts = duty?.spans.map(span => lengthOf([[span.in, span.out]], absentOn(duty, absence))) ?? []
+      const left = parts.slice(0, at).reduce((rest, part) => Math.max(0, rest - part), taken)
+      return at < parts.length - 1 ? Math.min(left, parts[at]) : left
     }
     /** Leave with its kind and hours: some of it is paid. */
     const said = (
       excuses: ExcuseRow[],
       date: string,
-      { spans = [], at = 0, workOn }: { spans?: Span[]; at?: number; workOn: (date: string) => Neighbour },
+      { duty, at = 0, workOn }: { duty: Duty | undefined; at?: number; workOn: (date: string) => Neighbour },
     ) => {
-      const end = Math.max(1440, spans[at]?.out ?? 0)
+      const end = Math.max(1440, duty?.spans[at]?.out ?? 0)
       const found = new Map<string, number>()
       for (const excuse of excuses) {
         const { type, applicationId, from, to } = excuse
-        const hours = type === leave ? takenOn(excuse, date, { spans, at }) / 60 : 0
+        const hours = type === leave ? takenOn(excuse, date, { duty, at }) / 60 : 0
         if (hours) found.set(leaveOf(applicationId), hours + (found.get(leaveOf(applicationId)) ?? 0))
         else if (
           type === overtime
@@ -157,7 +154,7 @@ export const attendanceSheet = largeRead(
               rule: terms?.name ?? names.get(Number(ruleId)),
               date,
               detail,
-              ...said(excuses, date, { spans: day.duty.spans, at, workOn }),
+              ...said(excuses, date, { duty: day.duty, at, workOn }),
               dateType:
                 day.duty.dateType === publicHoliday && (detail.in.time ?? detail.out.time)
                   ? publicHoliday
@@ -169,7 +166,7 @@ export const attendanceSheet = largeRead(
           for (const [at, detail] of day.details.entries()) {
             const { date, ruleId } = day.duty
             const excuses = days.excusesOf(userId, organizationId, date)
-            const more = said(excuses, date, { spans: day.duty.spans, at, workOn })
+            const more = said(excuses, date, { duty: day.duty, at, workOn })
             found.push({ ...who(), rule: names.get(Number(ruleId)), date, detail, ...more })
           }
         // Days off ask nothing, but their overtime is paid, and trips go on; of others no clock tells, only their leave.
@@ -182,7 +179,7 @@ export const attendanceSheet = largeRead(
         for (const date of off) {
           const { duty, terms, departmentId } = days.day(userId, organizationId, date) ?? {}
           const overtime = overtimes.get(date)
-          const more = said(days.excusesOf(userId, organizationId, date), date, { spans: duty?.spans, workOn })
+          const more = said(days.excusesOf(userId, organizationId, date), date, { duty, workOn })
           if (overtime || more.applications)
             found.push({
               ...who(departmentId),

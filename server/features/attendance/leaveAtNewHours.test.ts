@@ -7,7 +7,7 @@ import { clockRule } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
 const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-04-27T08:00:00')
-const [whole, half, trip, waits, late, desk] = Array.from({ length: 6 }, (_, at) => `139000000${11 + at}`)
+const [whole, half, trip, waits, late, desk, early] = Array.from({ length: 7 }, (_, at) => `139000000${11 + at}`)
 const leave = (from: string, to: string) => ({ startDate: `${from}:00`, endDate: `${to}:00`, leaveType: '1' })
 const hours = (...periods: string[]) =>
   withUsualWindows(periods.map(it => ({ clockInTime: it.slice(0, 5), clockOutTime: it.slice(6) }))).map(
@@ -39,6 +39,7 @@ const told = async (who: string, date: string) => {
 test('a day of leave stays a whole one, and half a day a half, when work is at other hours by then', async () => {
   const office1 = await addRule([whole, half, trip, waits, late], '08:30-12:00', '14:00-17:30')
   const desk1 = await addRule([desk], '09:00-18:00')
+  const early1 = await addRule([early], '08:30-12:00', '14:00-17:30')
   const put = async (ruleId: typeof desk1, ...periods: string[]) => {
     const [set] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
     await office().ask(boss, () =>
@@ -50,11 +51,13 @@ test('a day of leave stays a whole one, and half a day a half, when work is at o
   await apply(trip, 12, { ...day, location: '-', description: '-' })
   await apply(half, 11, leave('2026-05-06 14:00', '2026-05-06 17:30'))
   await apply(desk, 11, leave('2026-05-06 09:00', '2026-05-06 13:00'))
+  await apply(early, 11, leave('2026-05-06 08:30', '2026-05-06 12:00'))
   await file(waits, day)
 
   await at('2026-04-30T18:30:00')
   await put(office1, '08:30-12:00', '14:30-18:00')
   await put(desk1, '08:30-18:00')
+  await put(early1, '08:00-12:00', '14:00-17:30')
   await at('2026-05-06T08:20:00')
   // Agrees to both that wait.
   await apply(late, 11, day)
@@ -63,6 +66,8 @@ test('a day of leave stays a whole one, and half a day a half, when work is at o
   for (const [time, who] of [
     ['12:01', half],
     ['12:55', desk],
+    ['13:55', early],
+    ['17:31', early],
     ['18:01', desk],
   ]) {
     await at(`2026-05-06T${time}:00`)
@@ -76,6 +81,7 @@ test('a day of leave stays a whole one, and half a day a half, when work is at o
     [0, 0, 3.5],
     [0, 0, 4.5],
   ])
+  expect((await sheet(early, '2026-05-06')).map(line => line.假勤)).toEqual(['年假 4小时', undefined])
   expect(await told(late, '2026-05-06'), 'who knew the new hours comes back for the rest').toEqual([30, 1, 6.5])
 
   // In autumn the rule is made anew.
