@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { applicationApi, attendanceApi, noticeApi, personnelProfileApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { leave, overtime, reclock } from '~/model/rules/applicationTypes'
+import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { paramsOf } from '~/model/rules/templateFields'
 import { clockRule, inside, interval, shifts } from '~/tests/clocking'
@@ -350,6 +351,62 @@ describe('a day as it should have been', () => {
     expect(await details()).toMatchObject([{ clockOutTime: `${next} 00:30:00`, clockOutResult: 1 }])
     const lines = await sheet(worker, date, next)
     expect(lines.map(line => [line['加班（小时）'], line['假勤']].join(' '))).toEqual(['6.5 加班、补卡', ' '])
+  })
+  test('who stays from a night to the end of an early shift puts both of them right on the next day', async () => {
+    const [night, early, after] = ['2027-03-08', '2027-03-09', '2027-03-10']
+    const nurses = { '13900000012': undefined, '13900000017': '06:55', '13900000018': '07:05' }
+    const people = Object.keys(nurses)
+    const clockShifts = [
+      {
+        name: '夜班',
+        clockShiftTimeIntervals: [interval('21:00', '07:00', ['19:00', '23:59'], ['02:00', '23:59'], 1)],
+      },
+      { name: '早班', clockShiftTimeIntervals: [interval('07:00', '15:00', ['05:00', '14:59'], ['07:01', '23:59'])] },
+    ]
+    const rule = clockRule(
+      '护理',
+      members(...people),
+      { clockType: byShifts, clockShifts },
+      { ALLOW_SPULLY_CLOCK_IN: '1' },
+    )
+    const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule as never))).data
+    const all = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+    const clockShiftSchedules = clockShifts.map(({ name }, at) => ({
+      shiftDate: [night, early][at],
+      shiftId: all.find(it => it.name === name)!.id,
+    }))
+    const userClockShiftSchedules = people.map(who => ({ userId: id(who), days: [night, early], clockShiftSchedules }))
+    const range = { startDate: night, endDate: early }
+    await office().ask(boss, () => attendanceApi.saveShiftSchedule({ ruleId, ...range, userClockShiftSchedules }))
+    for (const [time, pressing] of [
+      [`${night}T20:50`, people],
+      ...Object.entries(nurses).flatMap(([who, time]) => (time ? [[`${early}T${time}`, [who]] as const] : [])),
+      [`${early}T15:02`, people],
+    ] as [string, string[]][]) {
+      await at(`${time}:00`)
+      for (const who of pressing) await punch(who)
+    }
+    await at(`${after}T09:00:00`)
+    for (const who of people) {
+      const details = async () =>
+        (await office().ask(who, () => attendanceApi.getAttendanceRecordMe(range))).data.records.flatMap(
+          ({ attendanceDetails }) => attendanceDetails,
+        )
+      const [{ clockOutResult, timeIntervalId: ofNight }, { clockInResult, timeIntervalId: ofEarly }] = await details()
+      expect([clockOutResult, clockInResult], who).toContain(6)
+      for (const [repairType, clockTimeIntervalId, result] of [
+        ['0', ofNight, clockOutResult],
+        ['1', ofEarly, clockInResult],
+      ] as const)
+        if (result !== 1)
+          expect(
+            await apply(who, reclock, { repairType, clockAgainDate: `${early} 07:00:00` }, { clockTimeIntervalId }),
+          ).toBe('审批通过')
+      expect(
+        (await details()).flatMap(it => [it.clockInResult, it.clockOutResult]),
+        who,
+      ).toEqual([1, 1, 1, 1])
+    }
   })
 })
 
