@@ -27,7 +27,7 @@ interface Space {
   /** Somebody's alone, whatever company they work for. */
   isOwn?: true
   /** Dissolved. */
-  gone?: { by: Person; at: number }
+  gone?: { by: Person; at: number; withSpace: true }
 }
 interface Share {
   id: number
@@ -44,7 +44,7 @@ interface Book {
   entries: Entry[]
   shares: Share[]
   /** Also with a space that was dissolved. */
-  removed: { entry: Entry; by: Person; at: number }[]
+  removed: { entry: Entry; by: Person; at: number; withSpace?: true }[]
   /** Whose end has been dealt with. */
   ended: Set<Place>
 }
@@ -82,7 +82,7 @@ const bringBack = (book: Book, who: Person, { time, isOut }: { time: number; isO
     const { entry } = gone
     const { space } = entry
     const isSlip = entry.by === who && gone.at - readMoment(entry.createTime).getTime() < 86_400_000
-    if (space.isOwn || !isOut(space) || (isSlip && space.gone?.by !== who)) continue
+    if (space.isOwn || !isOut(space) || (isSlip && !gone.withSpace)) continue
     if (space.gone && space.gone.by !== who) {
       Object.assign(gone, space.gone)
       continue
@@ -279,7 +279,7 @@ const remove = async (who: Person, { town, entries, removed }: Book, entry: Entr
 }
 const dissolve = async (who: Person, { town, spaces, entries, removed }: Book, space: Space) => {
   await town.need(who, () => cloudDiskApi.delShareSpace(space.id))
-  space.gone = { by: who, at: removedNow(town) }
+  space.gone = { by: who, at: removedNow(town), withSpace: true }
   removed.push(...entries.flatMap(entry => (entry.space === space ? { entry, ...space.gone! } : [])))
   without(entries, entry => entry.space === space)
   without(spaces, other => other === space)

@@ -205,7 +205,12 @@ test('what a leaver has put into a space by a slip and removed at once stays awa
   const [slip, photo] = [await put(member, space, '工资表.pdf'), await put(member, album, '合影.jpg')]
   spaces.change(album, { diskType: diskTypes.album })
   entries.change(photo.id, { createTime: '2026-01-05 09:00:00' })
-  for (const { id } of [slip, photo]) await office().ask(member, () => cloudDiskApi.delSpaceFile(id))
+  const own = await spaceOf(member, '巡演', other)
+  const [plan, wrong] = [await put(member, own, '行程.pdf'), await put(member, own, '病历.pdf')]
+  for (const { id } of [slip, photo, wrong]) await office().ask(member, () => cloudDiskApi.delSpaceFile(id))
+  entries.change(wrong.id, { removed: Date.now() - 60_000 })
+  await office().ask(member, () => cloudDiskApi.delShareSpace(own))
   staff.endPlace(staff.memberships.first({ userId: idOf(member) })!)
   expect([await inFolder(other, space), await inFolder(other, album)]).toEqual([[], []])
+  expect(await inFolder(other, own), 'as it was when they dissolved it').toMatchObject([{ id: plan.id }])
 })

@@ -145,7 +145,9 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
       const space = spaces.get(spaceId)
       if (!space || space.spaceType === spaceTypes.own || !isLeft(space)) return []
       const { removed, removedBy } = space
-      const gone = all.filter(entry => entry.spaceId === spaceId && (removedBy === userId || !isTheirs(space, entry)))
+      /** Not taken out before they dissolved the space. */
+      const wentAlong = (entry: Entry) => removedBy === userId && entry.removed! > removed! - 1000
+      const gone = all.filter(entry => entry.spaceId === spaceId && (wentAlong(entry) || !isTheirs(space, entry)))
       if (removed && removedBy !== userId) {
         // It went with the space, and comes back with it.
         entries.changeAll({ id: gone.map(({ id }) => id) }, { removed, removedBy })
