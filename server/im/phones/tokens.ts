@@ -20,9 +20,9 @@ const day = 86_400_000
 const lasts = 7 * day
 /** More windows than anybody opens on one device. */
 const mostOfDevice = 50
-/** Phones and pads whose browser knows nothing of the app on the home screen. */
-const apple = [1, 8]
-const isTab = (platform: number, { inTab }: Begun) => Number(!!inTab && apple.includes(platform))
+/** An iPhone's browser knows nothing of the app on the home screen; a pad's would end the login at the computer, which counts as a pad. */
+const apart = [1, 8, 9]
+const isTab = (platform: number, { inTab }: Begun) => Number(!!inTab && apart.includes(platform))
 const hash = (token: string) => createHash('sha256').update(token).digest('base64')
 
 type Row = Omit<ImToken, 'kind'>

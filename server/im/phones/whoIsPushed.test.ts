@@ -235,6 +235,18 @@ test.each([
   await expect(old(inTab)).rejects.toBe('closed')
 })
 
+test('whoever logs in in the browser of a pad stays logged in at their computer', () => {
+  const { tokens } = office.office.im
+  const { id } = office.account('13800000007')
+  const since = Date.now()
+  const computer = tokens.find(tokens.issue(id, 'at work', 3, { since, inTab: true }))!
+  for (const platform of [8, 9]) {
+    tokens.issue(id, `pad ${platform}`, platform, { since: since + platform, inTab: true })
+    expect(tokens.isReplaced(computer)).toBe(false)
+  }
+  tokens.end(id)
+})
+
 test('only push services are written to, and only as long as they know the phone', async () => {
   const [one, other] = [await device('13800000002'), await device('13800000005')]
   const reaches = () => office.office.push.reaches(office.account('13800000005').id)
