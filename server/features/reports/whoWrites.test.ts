@@ -200,3 +200,20 @@ test('who was let in for too early a day owes nothing of the days before the rig
   staff.memberships.change(id, { firstDay: '2026-11-25' })
   expect(await owed()).toEqual(['11-25'])
 })
+
+test('whose departure is taken back at once still writes of yesterday', async () => {
+  const { staff, scheduledJobs } = office().office
+  await members(5, [idOf(tech)], { reportEndCurrent: '1', reportEndTime: '18:00' })
+  for (const [time, change] of [
+    ['01T12:00', () => {}],
+    ['02T09:00', () => staff.endPlace(staff.memberships.first({ userId: idOf(tech) })!, { heldUntil: '2026-12-02' })],
+    ['02T09:05', () => staff.reopen(staff.held(idOf(tech))[0])],
+  ] as const) {
+    at(`2026-12-${time}`)
+    change()
+    await scheduledJobs.tick()
+  }
+  const { id } = await templateOf(5)
+  const { periods } = (await office().ask(tech, () => reportApi.getTemplate(id))).data
+  expect(periods!.map(({ reportDate }) => reportDate)).toContain('2026-12-01')
+})

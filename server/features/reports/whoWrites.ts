@@ -72,8 +72,10 @@ export const openWriters = ({ staff, store, after }: Office) => {
       return ({ deadline, midnight = Infinity, isReplaced }: Period) => {
         if (isReplaced) return []
         const time = Math.min(deadline, Date.now())
+        const thereAt = (moment: number) =>
+          all.flatMap(({ userId, from, to }) => (from <= moment && (to === null || to > moment) ? [userId] : []))
         // What may still be written in the morning is of the day before: whoever begins then wasn't there, who has left can't.
-        const there = Math.min(time, midnight - 1)
+        const still = new Set(thereAt(time))
         const isAsked =
           rules[
             Math.max(
@@ -81,9 +83,7 @@ export const openWriters = ({ staff, store, after }: Office) => {
               lists.findLastIndex(({ since }) => since <= time),
             )
           ]
-        return all.flatMap(stay =>
-          stay.from <= there && (stay.to === null || stay.to > time) && isAsked(stay.userId) ? [stay.userId] : [],
-        )
+        return thereAt(Math.min(time, midnight - 1)).filter(id => still.has(id) && isAsked(id))
       }
     },
   }
