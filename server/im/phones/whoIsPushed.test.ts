@@ -181,7 +181,7 @@ test('a login that was begun in a tab goes on in the app, where both share it', 
   const { tokens } = office.office.im
   const { id } = office.account('13800000007')
   const since = Date.now()
-  const ask = (clientId: string, login: object) => tokens.find(tokens.issue(id, clientId, 1, login))!
+  const ask = (clientId: string, login: object) => tokens.find(tokens.issue(id, clientId, 9, login))!
   const begun = ask('shared', { since, inTab: true })
   tokens.openIn(begun, { inTab: false })
   // Both ask for further tokens.
