@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
+import { momentAt } from '~/model/rules/dayMinutes'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
 import { clockRule, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
@@ -127,7 +128,7 @@ test('a leave takes the same hours in statistics, payroll and limits, before and
 })
 
 describe('without set hours', () => {
-  const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-11-23T12:00:00')
+  const { office, boss, at, id, member, punch, apply, sheet, organizationId } = clockingOffice('2026-11-23T12:00:00')
 
   test('leave of free hours takes a day’s work of workdays, on the day on which it begins', async () => {
     const worker = '13800000004'
@@ -187,5 +188,9 @@ describe('without set hours', () => {
       ['2026-12-05', '', '外出', ''],
       ['2026-12-06', '', '', ''],
     ])
+    await apply(worker, 11, leave('2026-12-14 09:00:00', '2026-12-16 18:00:00'))
+    const [from, to] = [660, 1440].map(minute => momentAt('2026-12-15', minute))
+    const isAway = office().office.staff.onLeave(organizationId(), { from, to }).has(id(worker))
+    expect(isAway, 'no report that is due at eleven the next day').toBe(true)
   })
 })

@@ -41,7 +41,10 @@ export const openWholeLeave =
         const hoursIn = (part: { from: number; to: number }) =>
           days.leaveHours({ userId, organizationId, ...part }, range)
         const worksHere = organizationId === here || !!staff.membership(userId, here)
-        return worksHere && isLong(all) && all.reduce((sum, part) => sum + hoursIn(part), 0) >= hoursIn({ from, to })
+        // From eleven on, what goes on for days takes less of free hours than what ends at midnight.
+        const most = (part: { from: number; to: number }) =>
+          Math.max(hoursIn(part), hoursIn({ ...part, to: Math.min(to, part.to) }))
+        return worksHere && isLong(all) && all.reduce((sum, part) => sum + most(part), 0) >= hoursIn({ from, to })
       })
     /** Their days here asked nothing, and they worked for another company. */
     const isElsewhere = (userId: UserId) => {
