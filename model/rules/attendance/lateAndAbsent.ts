@@ -75,7 +75,7 @@ const absenceOn = (duty: Duty, { applications, isGiven }: Pick<Clocked, 'applica
   const ranges = (types: number[]) =>
     applications
       .filter(({ type, from }) => types.includes(type) && !(isFree && from >= momentAt(date, wholeDay)))
-      .map((it): Range => (isFree ? [minuteIn(date, it.from), minuteIn(date, it.to)] : absentOn(duty, it)))
+      .map((it): Range => (isFree || isGiven ? [minuteIn(date, it.from), minuteIn(date, it.to)] : absentOn(duty, it)))
   const leave: Range[] = [...ranges(absences), ...elsewhere, ...(duty.since ? [[-wholeDay, duty.since] as Range] : [])]
   const trips = ranges(away)
   const covers = (all: Range[], minute: number, isIn: boolean) =>

@@ -326,8 +326,10 @@ export const openDayBook = (store: Store) => {
     if (next !== null) return day
     if (state === dayStates.normal && day.isNormal === dayStates.wrong) return unblamed(day)
     if (state !== dayStates.wrong) return day
-    const isForgiven = day.isNormal !== dayStates.wrong
-    return { ...(isForgiven ? judge(duty, { ...known, isGiven: true }, now) : day), detail: faultsOf(sums) }
+    const detail = faultsOf(sums)
+    const isKept = (it: Day) => JSON.stringify(it.detail) === JSON.stringify(detail)
+    const then = isKept(day) ? day : judge(duty, { ...known, isGiven: true }, now)
+    return { ...(day.isNormal !== dayStates.wrong || isKept(then) ? then : day), detail }
   }
 
   return {

@@ -713,6 +713,21 @@ test('days of earlier versions stay as they were, with what their rule says at t
   store.sql.exec('UPDATE day SET isGiven = 0 WHERE userId = 8')
   expect(faults(), 'also by a version that has worked them out').toEqual([[], [[4, 1]], [[4, 2]]])
   store.sql.exec('UPDATE day SET isGiven = 1 WHERE userId = 8')
+  // By the last version a day of leave took the end of the night before it: who had come late went home at midnight.
+  const night = { ...duty.spans[0], in: 1320, out: 1800, inWindow: [1200, 1439], outWindow: [1440, 1980] }
+  store.sql.prepare('INSERT INTO duty VALUES (2, ?)').run(JSON.stringify({ ...duty, spans: [night] }))
+  store.sql
+    .exec(`INSERT INTO day (organizationId, date, userId, ruleId, state, late, early, lack, absent, other, lateMinutes, earlyMinutes, absentMinutes, dutyId, isGiven)
+                  VALUES (9, '2026-11-04', 10, 1, 0, 1, 0, 0, 0, 0, 10, 0, 0, 2, 0)`)
+  for (const [side, minute] of [
+    [1, 1330],
+    [0, 1441],
+  ] as const)
+    book.add({ ...press, organizationId: 9, userId: 10, date: road.date, side, time: momentAt(road.date, minute) })
+  const [from, to] = [1440, 2879].map(minute => momentAt(road.date, minute))
+  book.keepExcuse({ applicationId: 1, userId: 10, organizationId: 9, type: 11, from, to, hours: 0 })
+  const [{ day: kept }] = book.kept(10, 9, { from: road.date, to: road.date })
+  expect(kept.details.map(it => [it.in.minutes, it.out.minutes])).toEqual([[10, 0]])
   expect(['2026-11-02', '2026-11-03', '2026-11-05'].map(date => book.day(7, 9, date))).toMatchObject([
     {
       duty: { date: '2026-11-02', ...duty },
