@@ -238,12 +238,10 @@ export const overtimeOf = (clocker: Clocker, date: string, day: Day) => {
         )
       : worked.flatMap(({ presence }) => presence.filter(isHere))
   const set = worked.flatMap(it => it.set)
-  const hasNoon = isLegal && worked.some(it => it.hasNoon)
-  const isRest = (hour: number) => isNoon(hour) && (pay.rest === 'noon' || (hasNoon && set.includes(hour)))
+  const paused = isLegal ? worked.flatMap(it => (it.hasNoon ? it.set : [])) : []
+  const isRest = (hour: number) => isNoon(hour) && (pay.rest === 'noon' || paused.includes(hour))
   const counted = without(both(within, agreedHours(clocker, overtime)), agreedHours(clocker, leave))
-  const [planned, beside] = [both(counted, set), without(counted, set)].map(
-    hours => 60 * hours.filter(hour => !isRest(hour)).length,
-  )
   // On a public holiday the shift itself is paid as such.
-  return withoutFifths(isLegal ? planned : 0, beside, pay, hasNoon) / 60
+  const paid = (isLegal ? counted : without(counted, set)).filter(hour => !isRest(hour))
+  return withoutFifths(60 * paid.length, 60 * without(paid, paused).length, pay) / 60
 }

@@ -40,13 +40,11 @@ export const overtimesBy = <T extends Pick<OvertimeRule, 'overtimeParams'>>(
 }
 
 /**
- * What is left of some overtime without what is taken off by its length: of all of it, or, where the shift of a public
- * holiday has a noon of its own, of what goes beyond that shift.
+ * What is left of some overtime without what is taken off by its length: `long` leaves out shifts of a public holiday that
+ * have a pause of their own.
  */
-export const withoutFifths = (planned: number, beside: number, { rest }: Pay, hasNoon = false) => {
-  const long = hasNoon ? beside : planned + beside
-  return planned + beside - (rest === 'fifth' ? 60 * Math.floor(long / 300) : 0)
-}
+export const withoutFifths = (minutes: number, long: number, { rest }: Pay) =>
+  minutes - (rest === 'fifth' ? 60 * Math.floor(long / 300) : 0)
 
 /** In minutes of their day: from each press to the next one, and the hours of its shift. */
 export interface Stayed {
@@ -61,7 +59,7 @@ export interface Stayed {
  */
 export const paidMinutes = (date: string, days: Stayed[], isLegal: (date: string) => boolean, pay: Pay) => {
   const isWorkday = !!days.find(it => it.date === date)?.set.length
-  let [beside, planned] = [0, 0]
+  let [beside, planned, long] = [0, 0, 0]
   for (const { date: own, stays, set, hasNoon } of days)
     for (const [from, to] of stays)
       for (let minute = from; minute < to; minute++) {
@@ -69,12 +67,15 @@ export const paidMinutes = (date: string, days: Stayed[], isLegal: (date: string
         // Around a public holiday each minute is paid by its date, else by that of its shift.
         if ((isLegal(day) || isLegal(own) ? day : own) !== date) continue
         const isSet = set.some(([start, end]) => start <= minute && minute < end)
-        const isPaid = pay.rest !== 'noon' && !(hasNoon && isSet)
-        if (!isPaid && Math.floor((minute % 1440) / 60) === 12) continue
+        // Who has two periods rests between them.
+        const hasPause = isLegal(date) && isSet && (hasNoon || set.length > 1)
+        const rests = hasPause ? hasNoon : pay.rest === 'noon'
+        if (rests && Math.floor((minute % 1440) / 60) === 12) continue
         if (isLegal(date) && isSet) planned++
         else if (isLegal(date) || !set.length || minute >= set.at(-1)![1] + (isWorkday ? pay.after : 0)) beside++
+        else continue
+        if (!hasPause) long++
       }
-  const hasNoon = isLegal(date) && days.some(it => it.hasNoon)
-  const minutes = withoutFifths(planned, beside, pay, hasNoon)
+  const minutes = withoutFifths(planned + beside, long, pay)
   return minutes < pay.least ? 0 : Math.min(minutes, planned + (pay.most ?? Infinity))
 }

@@ -70,11 +70,13 @@ const workedOn = (
     const ends = isFree ? Infinity : Math.max(-Infinity, ...(isPublic ? [] : set.map(([, end]) => end + pause)))
     // The shift's own pause is as little worked on a public holiday as on any other day.
     const rests = isPublic ? moved(it.day?.duty.rest ?? []) : []
-    return { set, rests, presence, after: minus(presence, [[-Infinity, ends]]) }
+    const hasPause = rests.length > 0 || set.length > 1
+    return { set, rests, paused: hasPause ? set : [], presence, after: minus(presence, [[-Infinity, ends]]) }
   })
   return {
     set: parts.flatMap(({ set }) => set),
     rests: parts.flatMap(({ rests }) => rests),
+    paused: parts.flatMap(({ paused }) => paused),
     presence: parts.flatMap(({ presence }) => presence),
     after: parts.flatMap(({ after }) => after),
   }
@@ -109,13 +111,13 @@ export const overtimeOf = (date: string, dateType: DateType, overtimes: Overtime
   const isPublic = dateType === publicHoliday
   // Only workdays have the setting.
   const pause = dateType === workday ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
-  const { set, rests, presence, after } = workedOn(date, known, { isPublic, pause })
+  const { set, rests, paused, presence, after } = workedOn(date, known, { isPublic, pause })
   const agreed = () => common(way === byApproval ? [reachOf(around)] : presence, approved)
   const all = way === byPunches ? after : minus(agreed(), [...(isPublic ? [] : set), ...rangesOf(leave), ...others])
   const counted = minus(all, rests)
 
-  // Where a shift has a pause of its own, those of the rule are meant for what goes beyond it.
-  const within = rests.length ? common(counted, set) : []
+  // Where a shift has a pause of its own, or between its periods, those of the rule are meant for what goes beyond it.
+  const within = isPublic ? common(counted, paused) : []
   const beyond = minus(counted, within)
   const byPeriods = paramOf(rule, 'DEDUCT_REST_TIME_TYPE', '1') === '1'
   const paid = [...within, ...(rule.isDeductRestTime && byPeriods ? withoutRests(beyond, rule) : beyond)]

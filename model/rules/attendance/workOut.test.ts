@@ -927,16 +927,22 @@ test('the pause of a shift is as little paid on a public holiday as on another d
     overtimeParams: [{ code: 'DEDUCT_REST_TIME_TYPE', value: '2' }],
   }
   const [long, short] = [[['10:30', '21:30']], [['10:00', '15:30']]]
+  const halves = [
+    ['08:30', '12:00'],
+    ['14:00', '17:30'],
+  ]
   for (const [about, presses, rest, times, own, paid] of [
     ['worked through', '10:25,21:35', byPeriods, long, pause, 490],
     ['clocked, too', '10:25,14:02,16:55,21:35', byPeriods, long, pause, 490],
     ['nor taken off twice', '10:25,21:35', byLength, long, pause, 490],
     ['without one that of the rule is taken off', '10:00,15:30', byPeriods, short, {}, 270],
+    ['which two periods have between them', '08:30,12:00,14:00,17:30', byLength, halves, {}, 420],
   ] as const) {
     const overtimes = terms([]).overtimes.map(it => ({ ...it, ...rest, calculationType: byPunches }) as typeof it)
     const rule = terms([shift(1, times as [string, string][], own)], { clockType: byShifts, overtimes })
     const plan = { [holiday]: { shiftId: 1, was: [], isOutside: false } }
-    expect(said([{ versions: [always(rule)], plan, presses }], holiday), about).toEqual([`1/1 +${paid}`])
+    const sides = times.map(() => '1/1').join(' ')
+    expect(said([{ versions: [always(rule)], plan, presses }], holiday), about).toEqual([`${sides} +${paid}`])
   }
 })
 
