@@ -42,14 +42,15 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
 
   /** Leave that began or ended with work does so also where that begins or ends up to an hour earlier or later by now. */
   const asGranted = (date: string, { shiftId }: Held, duty: Duty | undefined) => {
+    if (!duty) return
+    const hoursOf = ({ spans }: Duty) => spans.map((span): Range => [span.in, span.out])
     const moved = papers.flatMap(paper => {
-      if (!duty || !absences.includes(paper.type) || !paper.createTime || !touches(paper, date)) return []
+      if (!absences.includes(paper.type) || !paper.createTime || !touches(paper, date)) return []
       const filed = readMoment(paper.createTime).getTime()
       const then = dutyBy(facts, company, date, { ...heldAt(company, date, filed), shiftId }, filed)
-      const [now, before] = [duty, then ?? duty].map(it => it.spans.map((span): Range => [span.in, span.out]))
-      return minus(now, before).filter(([start, end]) => end <= start + 60)
+      return then ? minus(hoursOf(duty), hoursOf(then)).filter(([start, end]) => end <= start + 60) : []
     })
-    return duty && moved.length ? { ...duty, moved } : duty
+    return moved.length ? { ...duty, moved } : duty
   }
   const asking = (date: string, held: Held, at: number): Asked => {
     const asked: Asked = { ...held, since: held.since ?? sinceOn(company, date, held.bound) }

@@ -130,7 +130,7 @@ export const serveStatistics = ({ office, serve }: FeatureContext, days: Days) =
     const first = formatDate(new Date(it.from))
     return first < from ? from : first > to ? to : first
   }
-  /** Leave belongs to the days of which it takes work, a night before its first morning included: it has no part in free days on which it goes on. */
+  /** Leave belongs to the days of which it takes work, also to that of a night whose end it takes: it has no part in free days on which it goes on. */
   const isOf = (it: ExcuseRow, followed: Followed) =>
     (it.type === leave && !!hoursIn(it, followed)) ||
     (hasPartIn(it, followed.from, followed.to) &&
