@@ -32,6 +32,13 @@ test('pay from HR to the signature, and nobody else reads it', async () => {
   await press(hr, '确认')
   await says(hr, '请输入正确的金额')
   await top(hr).getByLabel('应发工资').fill('8000')
+  // A small phone has room for the whole figure beside its ±, too.
+  await hr.setViewportSize({ width: 320, height: 844 })
+  const held = top(hr).getByLabel('代扣住房公积金')
+  await held.fill('-123456.78')
+  await expect.poll(() => held.evaluate(it => it.scrollWidth - it.clientWidth)).toBe(0)
+  await held.fill('')
+  await hr.setViewportSize({ width: 390, height: 844 })
   await press(hr, '确认')
   await says(hr, '添加成功！')
 
