@@ -183,7 +183,9 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     }
     const shut = shutOn(facts, company, date, asked)
     const elsewhere = awayElsewhere(facts, company, date, { own: punchesOn(date) })
-    const own = (shut: Range[]) => (asked.duty?.spans.length ? blame(date, excused(asked.duty, elsewhere, shut)) : 0)
+    // Leave grows with new hours: that says nothing for them.
+    const duty = asked.duty && { ...asked.duty, moved: undefined }
+    const own = (shut: Range[]) => (duty?.spans.length ? blame(date, excused(duty, elsewhere, shut)) : 0)
     // Hours that blame nobody only because the clock was shut give way to those by which they came and went, if they had any.
     const least = own(shut) || (shut.length && !hadNone && own([]) ? 0.5 : 0)
     return least + (isWork(tomorrow?.duty) && !tomorrow.isGiven ? blame(next, tomorrow.duty) : 0)

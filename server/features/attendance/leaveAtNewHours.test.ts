@@ -18,6 +18,12 @@ const addRule = async (people: string[], ...periods: string[]) => {
   const rule = clockRule(periods[0], people.map(member), { clockShifts })
   return (await office().ask(boss, () => attendanceApi.addRule(rule))).data.id
 }
+const put = async (ruleId: number, ...periods: string[]) => {
+  const [set] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  await office().ask(boss, () =>
+    attendanceApi.putTime(set.id, { ...set, clockShiftTimeIntervals: hours(...periods) } as never),
+  )
+}
 const file = (who: string, values: object) => {
   const params = paramsOf(fieldsOf(kindOf(11)!), { ...values, reason: '-' })
   return office().ask(who, () => applicationApi.submit({ applicationType: 11, params, auditUser: [{ id: id(boss) }] }))
@@ -40,12 +46,6 @@ test('a day of leave stays a whole one, and half a day a half, when work is at o
   const office1 = await addRule([whole, half, trip, waits, late], '08:30-12:00', '14:00-17:30')
   const desk1 = await addRule([desk], '09:00-18:00')
   const early1 = await addRule([early], '08:30-12:00', '14:00-17:30')
-  const put = async (ruleId: typeof desk1, ...periods: string[]) => {
-    const [set] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
-    await office().ask(boss, () =>
-      attendanceApi.putTime(set.id, { ...set, clockShiftTimeIntervals: hours(...periods) } as never),
-    )
-  }
   const day = leave('2026-05-06 08:30', '2026-05-06 17:30')
   await apply(whole, 11, day)
   await apply(trip, 12, { ...day, location: '-', description: '-' })
@@ -101,4 +101,23 @@ test('a day of leave stays a whole one, and half a day a half, when work is at o
   expect(await told(waits, '2026-10-08'), 'nobody has agreed yet').toEqual([0, 2, 0])
   await agree()
   expect(await told(waits, '2026-10-08')).toEqual([0, 0, 3.5])
+})
+
+test('hours that HR sets by a slip and takes back the next day cost nobody on leave more of it', async () => {
+  const rule = await addRule([whole, late], '08:30-12:00', '14:00-17:30')
+  await apply(whole, 11, leave('2026-10-13 08:30', '2026-10-13 17:30'))
+  await apply(late, 11, leave('2026-10-13 08:30', '2026-10-13 12:00'))
+  await at('2026-10-12T18:30:00')
+  await put(rule, '07:30-12:00', '14:00-17:30')
+  for (const time of ['13:50', '17:10']) {
+    await at(`2026-10-13T${time}:00`)
+    await punch(late)
+  }
+  await put(rule, '08:30-12:00', '14:00-17:30')
+  await at('2026-10-14T10:00:00')
+  await office().ask(boss, () => attendanceApi.mendDays(rule))
+  expect(await Promise.all([whole, late].map(who => told(who, '2026-10-13')))).toEqual([
+    [0, 0, 7],
+    [20, 0, 3.5],
+  ])
 })

@@ -145,7 +145,7 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
       const space = spaces.get(spaceId)
       if (!space || space.spaceType === spaceTypes.own || !isLeft(space)) return []
       const { removed, removedBy } = space
-      /** Not taken out before they dissolved the space. */
+      /** The space goes a moment after its files; what they had taken out before stays away. */
       const wentAlong = (entry: Entry) => removedBy === userId && entry.removed! > removed! - 1000
       const gone = all.filter(entry => entry.spaceId === spaceId && (wentAlong(entry) || !isTheirs(space, entry)))
       if (removed && removedBy !== userId) {
