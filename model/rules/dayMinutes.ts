@@ -46,14 +46,14 @@ export const timeText = (minute: number) =>
   `${String(Math.floor((((minute % wholeDay) + wholeDay) % wholeDay) / 60)).padStart(2, '0')}:${String(((minute % 60) + 60) % 60).padStart(2, '0')}`
 
 /**
- * An absence in the minutes of a date. One of a day or more that begins at midnight takes nothing of the night before; one of
- * half a day or more that ends at midnight takes the shifts that begin in it to their end, also of who went home ill at two.
+ * An absence in the minutes of a date. One of half a day or more that begins or ends at midnight means the shifts that begin in
+ * it, each to its end, and nothing of the night before; also where it was taken back in part, or began as somebody fell ill at two.
  */
 export const absentIn = (date: string, { from, to }: { from: number; to: number }): [number, number] => {
   const [first, last] = [minuteIn(date, from), minuteIn(date, to)]
   // Some write 23:59 for midnight.
   const end = (last + 1) % wholeDay ? last : last + 1
-  if (end - first >= wholeDay && first > 0 && first % wholeDay === 0) return [last, last]
-  const isToMidnight = end > 0 && end % wholeDay === 0 && end - first >= wholeDay / 2
-  return [first, isToMidnight ? end + wholeDay : last]
+  if (end - first < wholeDay / 2) return [first, last]
+  if (first > 0 && first % wholeDay === 0) return [last, last]
+  return [first, end > 0 && end % wholeDay === 0 ? end + wholeDay : last]
 }

@@ -158,6 +158,11 @@ test('a day comes to what its punches, its leave and its rule make of it', () =>
       { shift: 'N', punches: ['21:50', '+00:10'], leave: [[11, '+00:00', '+23:59']] },
       '1/4 早退350',
     ],
+    [
+      '27 also where they came back that evening',
+      { shift: 'N', punches: ['21:50', '+00:10'], leave: [[11, '+00:00', '+21:50']] },
+      '1/4 早退350',
+    ],
     ['27 ill since the night before', { shift: 'N', leave: [[11, '02:00', '23:59']] }, '7/7 正常'],
     ['27 an evening off', { shift: 'N', punches: ['+00:00', '+06:01'], leave: [[11, '20:00', '+00:00']] }, '7/1 正常'],
     ['30 a rule made that afternoon', { shift: 'A', since: '15:00', punches: ['15:05', '17:00'] }, '1/1 正常'],
