@@ -46,14 +46,14 @@ export const timeText = (minute: number) =>
   `${String(Math.floor((((minute % wholeDay) + wholeDay) % wholeDay) / 60)).padStart(2, '0')}:${String(((minute % 60) + 60) % 60).padStart(2, '0')}`
 
 /**
- * An absence in the minutes of a date. One of half a day or more that begins or ends at midnight means the shifts that begin in
- * it, each to its end, and nothing of the night before; also where it was taken back in part, or began as somebody fell ill at two.
+ * An absence in the minutes of a date. One of more than half a day that begins or ends at midnight means the shifts that begin
+ * in it, each to its end, and nothing of the night before: also where somebody fell ill at two, or took the evening back.
  */
 export const absentIn = (date: string, { from, to }: { from: number; to: number }): [number, number] => {
   const [first, last] = [minuteIn(date, from), minuteIn(date, to)]
   // Some write 23:59 for midnight.
   const end = (last + 1) % wholeDay ? last : last + 1
-  if (end - first < wholeDay / 2) return [first, last]
+  if (end - first <= wholeDay / 2) return [first, last]
   if (first > 0 && first % wholeDay === 0) return [last, last]
   return [first, end > 0 && end % wholeDay === 0 ? end + wholeDay : last]
 }
