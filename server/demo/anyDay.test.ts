@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { attendanceApi, dataCenterApi, reportApi } from '~/model/api'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
-import { byShifts, fixedHours, freeHours } from '~/model/rules/attendance/clockTypes'
+import { byShifts, freeHours } from '~/model/rules/attendance/clockTypes'
 import { kind } from '~/server/core/data/records'
 import { granted, openTestOffice } from '~/tests/office'
 
@@ -24,11 +24,14 @@ test.each([
   const { store, calendar } = office
   const isFree = (day: string) => !!(calendar(day)?.isHoliday ?? [0, 6].includes(new Date(`${day}T12:00`).getDay()))
 
-  const rules = kind<{ clockType: number; ruleMembers: { objectId: number }[] }>(store, 'clockRule').find()
-  const ofOffices = new Set(
-    rules.flatMap(({ clockType, ruleMembers }) =>
-      clockType === fixedHours ? ruleMembers.map(({ objectId }) => objectId) : [],
-    ),
+  const onDuty = new Set(
+    store
+      .query<string>(
+        `SELECT userId || ' ' || date FROM shift_day JOIN "clockRule records" rule ON rule.id = ruleId, json_each(data, '$.clockShifts')
+         WHERE value ->> 'id' = shiftId AND value ->> '$.clockShiftTimeIntervals[0].clockInTime' > ''`,
+      )
+      .pluck()
+      .all(),
   )
   const meetings = [
     ...kind<{ userId: number; meetingStartTime: string }>(store, 'meeting room booking').find(),
@@ -38,7 +41,7 @@ test.each([
     date: ('startTime' in meeting ? meeting.startTime : meeting.meetingStartTime).slice(0, 10),
   }))
   expect(meetings.filter(({ date }) => date === today)).not.toEqual([])
-  expect(meetings.filter(({ userId, date }) => isFree(date) && ofOffices.has(userId))).toEqual([])
+  expect(meetings.filter(({ userId, date }) => isFree(date) && !onDuty.has(`${userId} ${date}`))).toEqual([])
 
   // As far back as their pages look.
   const templates = await granted(ask(boss, () => reportApi.statistics()))

@@ -8,7 +8,7 @@ import type { Invitations } from './invitations'
 /** The rooms of a theatre company, who has them these days, and meetings in every state. */
 export const furnishMeetings = (
   { staff }: Office,
-  { step, day, workday }: Past,
+  { step, day, workday, shiftOn }: Past,
   { rooms, bookings, book, answer }: Bookings,
   invitations: Invitations,
 ) => {
@@ -72,7 +72,9 @@ export const furnishMeetings = (
     ['宋嘉宁', accepted],
     ['陈立远', accepted],
   ])
-  // Offices meet again after the holidays; the stage and the guards are there every day.
+  // Offices meet again after the holidays; of the stage and the guards somebody is there every day.
+  const onStage = ['宋嘉宁', '董婉清', '冯海燕'].find(name => shiftOn(name, day(0)))!
+  const atLake = ['梁宏伟', '石磊', '龙飞', '万里'].find(name => shiftOn(name, day(0)) === 'day')!
   take(large, workday(0), '09:00-10:30', '林晓雯', '人力资源周例会', [
     ['唐一鸣', accepted],
     ['叶思琪', undecided],
@@ -90,13 +92,13 @@ export const furnishMeetings = (
     ],
     { location: '办公楼二层东侧', description: '请各自带上一版海报初稿。' },
   )
-  take(large, day(0), '19:30-21:00', '郑浩然')
+  take(large, workday(0), '19:30-21:00', '郑浩然')
   take(rehearsal, workday(0), '10:00-12:00', '周子昂', '吊杆检修协调', [
     ['谢天宇', accepted],
     ['袁磊', declined],
     ['宋嘉宁', undecided],
   ])
-  take(rehearsal, day(0), '16:30-18:00', '宋嘉宁')
+  take(rehearsal, day(0), '16:30-18:00', onStage)
   take(script, workday(0), '10:30-12:00', '何雨桐')
   take(
     large,
@@ -144,7 +146,7 @@ export const furnishMeetings = (
     {},
     park,
   )
-  take(lake, day(0), '16:00-17:00', '梁宏伟', undefined, [], {}, park)
+  take(lake, day(0), '16:00-17:00', atLake, undefined, [], {}, park)
 
   const invite = (
     when: string,
