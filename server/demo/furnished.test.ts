@@ -2,9 +2,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as apis from '~/model/api'
 import { dataCenterApi, pmDailyRecordApi } from '~/model/api'
 import type { Line } from '~/model/api/service'
-import { leave, trip } from '~/model/rules/applicationTypes'
+import { leave, outing, trip } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, minutesOf } from '~/model/rules/dayMinutes'
 import { formatDate, nowText, readMoment } from '~/model/rules/dates'
+import { accepted } from '~/server/features/meetings/storedBookings'
 import { granted, openTestOffice } from '~/tests/office'
 
 const [boss, sister] = ['13800000001', '13900000022']
@@ -100,6 +101,26 @@ test('nobody reports, patrols, files, chats or claims while on leave, on a trip 
     return isOff(who, time) || away.some(it => it.who === who && it.since <= time && time <= it.until)
   })
   expect(wrong).toEqual([])
+})
+
+test('nobody has agreed to a meeting for hours in which they are away', () => {
+  const agreed = `SELECT value ->> 'userId' who, data ->> 'meetingStartTime' since, data ->> 'meetingEndTime' until
+     FROM "meeting room booking records", json_each(data, '$.participants') WHERE value ->> 'status' = ${accepted}
+     UNION ALL SELECT value ->> 'userId', data ->> 'startTime', data ->> 'endTime'
+     FROM "meeting invitation records", json_each(data, '$.invitees') WHERE value ->> 'status' = 1`
+  const meetings = office.office.store.query<{ who: number; since: string; until: string }>(agreed).all()
+  expect(meetings.length).toBeGreaterThan(20)
+  const away = office.office.store
+    .query<{ who: number; since: number; until: number }>(
+      `SELECT userId who, since, until FROM excuse WHERE type IN (${leave}, ${trip}, ${outing})`,
+    )
+    .all()
+  const time = (text: string) => readMoment(text).getTime()
+  expect(
+    meetings.filter(it =>
+      away.some(({ who, since, until }) => who === it.who && since < time(it.until) && until > time(it.since)),
+    ),
+  ).toEqual([])
 })
 
 test('the shows that were announced for a week are those that its logs tell of', async () => {

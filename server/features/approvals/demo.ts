@@ -286,9 +286,9 @@ export const furnishApplications = ({ staff }: Office, { step, day, workday }: P
     planner,
     types.outing,
     {
-      startDate: `${workday(-2)} 13:00:00`,
-      endDate: `${workday(-2)} 17:00:00`,
-      duration: 4,
+      startDate: `${workday(-2)} 17:00:00`,
+      endDate: `${workday(-2)} 20:00:00`,
+      duration: 3,
       location: '海澜湖景区',
       description: '到湖心舞台走台',
     },
