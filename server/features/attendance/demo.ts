@@ -233,9 +233,11 @@ const makeRules = (
 
 /** Most come a little early; now and then one of three is late, leaves early, forgets a punch. */
 const habit = (person: number, step: number) => {
-  const luck = ((person * 37 + step * 53 + ((person * step) % 29) * 7) % 100) + (person % 3 === 2 ? 0 : 100)
-  const late = luck < 6 ? 4 + luck * 5 : -2 - (luck % 14)
-  const early = luck >= 94 && luck < 97 ? 25 : luck % 25 === 12 ? -150 : -1 - (luck % 20)
+  const dice = (Math.abs(Math.sin(person * 12.9898 + step * 78.233)) * 10_000) % 1
+  const luck = Math.floor(dice * 100) + (person % 3 === 1 ? 0 : 100)
+  const minutes = 4 + (Math.floor(dice * 10_000) % 27)
+  const late = luck < 6 ? minutes : -2 - (luck % 14)
+  const early = luck >= 94 && luck < 97 ? minutes : luck % 25 === 12 ? -150 : -1 - (luck % 20)
   return {
     late,
     early,
@@ -250,7 +252,7 @@ const comeAndGo = (
   days: Days,
   { organizationId, start, today, shiftOn }: Span & Pick<Past, 'shiftOn'> & { organizationId: OrganizationId },
 ) => {
-  for (const [at, { userId, account }] of staff.people(organizationId).entries()) {
+  for (const { userId, account } of staff.people(organizationId)) {
     const own = rules.forPerson(userId, organizationId)
     if (!own.commute) continue
     const { id, clockShifts } = own.commute
@@ -262,7 +264,7 @@ const comeAndGo = (
       const schedule = clockShifts.find(({ id }) => Number(id) === planned(date).shiftId)
       const [span] = dutyOf(date, own.commute, { calendar, schedule })?.spans ?? []
       if (!span || Number(span.id) < 0) continue
-      const { late, early, comes, leaves } = habit(at, step)
+      const { late, early, comes, leaves } = habit(userId, step)
       const [begins, ends] = own.commute.clockType === freeHours ? [9 * 60, 18 * 60] : [span.in, span.out]
       // On leave from noon on, people go home then.
       const leave = days
