@@ -123,6 +123,12 @@ test('nobody has agreed to a meeting for hours in which they are away', () => {
   ).toEqual([])
 })
 
+test('no two colleagues report the same', () => {
+  const copied = `SELECT data ->> 'reportDate' day, data ->> '$.reportParams[0].value' text FROM "report records"
+     WHERE data ->> 'reportType' IN (1, 2, 3) GROUP BY data ->> 'organizationId', data ->> 'reportType', day, text HAVING count(*) > 1`
+  expect(office.office.store.query(copied).all()).toEqual([])
+})
+
 test('the shows that were announced for a week are those that its logs tell of', async () => {
   const monday = dayAfter(formatDate(new Date()), -7 - ((new Date().getDay() + 6) % 7))
   const [from, to] = [`${monday} 00:00:00`, `${dayAfter(monday, 6)} 23:59:59`]

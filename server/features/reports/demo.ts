@@ -9,7 +9,7 @@ import type { Kind } from '../../core/data/records'
 import type { Report } from './storedReports'
 import type { Templates } from './reportTemplates'
 
-/** What a day went on, and what comes next, in the words of each department. */
+/** What a day went on, and what comes next, in the words of each department: as many as it has people, so that no two say the same. */
 type Work = Record<string, [done: string, next: string][]>
 const ofTheatre: Work = {
   总经理办公室: [
@@ -35,26 +35,32 @@ const ofTheatre: Work = {
     ['吊杆逐根试运行，更换一处磨损的钢丝绳卡', '复核配重，贴好限重牌'],
     ['换灯泡六只，重新对了一遍面光', '清点色纸和备用灯泡'],
     ['侧光架加固，理顺舞台两侧的线缆', '检修两支有杂音的无线话筒'],
+    ['校了一遍返送音箱，乐手听得更清楚', '补做两根话筒线'],
   ],
   市场营销部: [
     ['完成宣传海报终稿，提交印刷', '盯印厂打样，准备节目单文字'],
     ['走访两家旅行社，谈成一笔团体票', '把团体票的座区报价发过去'],
     ['剪好排练花絮短视频，晚上八点发布', '整理评论区的问题，统一回复'],
     ['和三家媒体约了首演前的后台探访', '准备媒体通稿和照片'],
+    ['更新三处路牌广告，拍照留档', '对比各渠道的购票情况'],
   ],
   工程设备部: [
     ['巡查地下水泵房和配电间，读数正常', '更换三楼走廊两盏应急灯'],
     ['二号升降台加注润滑油，异响减轻，仍需停机细查', '联系厂家确认检修日期'],
     ['清洗大剧场空调滤网，回风温度恢复正常', '排练厅空调同样处理'],
+    ['检查监控和门禁，后台摄像头重新对焦', '整理维保记录'],
   ],
   场馆管理部: [
     ['安排周末场领位和存包，补充了两处指示牌', '清点雨伞架和婴儿车'],
     ['接待两批参观，整理失物招领登记', '联系三位失主来取'],
+    ['排好临时领位员的班次，逐一电话确认', '检查座椅和扶手'],
   ],
   艺术教育部: [
     ['少儿舞蹈班排完第二段，请假两人', '周六补一节排练'],
     ['声乐班试唱音乐会返场曲目，效果不错', '和乐团对一次伴奏速度'],
     ['整理假期课程表，发给家长群', '统计报名人数，确定教室'],
+    ['走访两所小学，约好下月的艺术课', '寄送课程介绍'],
+    ['补齐九份学员安全告知书', '制作结业证书'],
   ],
 }
 
@@ -68,11 +74,14 @@ const ofPark: Work = {
     ['接待团队十一批，讲解设备充电时多备了六套', '更新服务台的中英文导览图'],
     ['处理走失物品四件，全部联系到游客', '清点雨伞和轮椅'],
     ['整理夜间巡查记录，补了两处照明报修', '和后勤确认更换时间'],
+    ['带四位临时讲解员走了一遍路线', '抽查讲解词'],
+    ['重贴夜游路线的地面导向', '试走一遍散场路线'],
   ],
   项目管理部: [
     ['湖心舞台钢架验收通过，补了两处防滑条', '协调灯光设备上船运输'],
     ['整理步道改造的工程量清单，和施工方核对', '提交付款资料'],
     ['和演艺公司过了一遍灯光秀节目顺序', '现场确认演员候场位置'],
+    ['检查湖区线缆和配电箱，贴好警示牌', '安排灯具试亮'],
   ],
   后勤保障部: [
     ['核对仓库饮用水和雨具库存，下了补货单', '安排灯光节加班餐'],
@@ -189,20 +198,29 @@ export const furnishReports = (
     const next = nextWorkday(date)
     const [endsWeek, endsMonth] = [mondayOf(next) > date, next.slice(0, 7) > date.slice(0, 7)]
     const isLong = back > quarter
-    for (const company of isFree(date) || (isLong && !endsMonth) ? [] : companies)
+    for (const company of isFree(date) || (isLong && !endsMonth) ? [] : companies) {
+      const seats = new Map<Work[string], number>()
       staff.people(company.organizationId).forEach(({ userId, departmentId, joined, account }, at) => {
-        const shift = shiftOn(account.name, date)
-        if (!departmentId || !shift || joined > readMoment(date).getTime()) return
+        if (!departmentId) return
         const texts = workOf(company.work, departmentId)
-        const [done, plan] = texts[(at + back) % texts.length]
+        const seat = seats.get(texts) ?? 0
+        seats.set(texts, seat + 1)
+        const shift = shiftOn(account.name, date)
+        if (!shift || joined > readMoment(date).getTime()) return
+        const daysAgo = (days: number) => texts[(seat + back + days) % texts.length]
+        const [done, plan] = daysAgo(0)
         const minute = (shift === 'day' ? 17 : 22) * 60 + 20 + ((at * 23 + back * 7) % 61) + (at % 10) / 10
         const luck = ((Math.abs(Math.sin(at * 13 + back * 78)) * 10_000) % 1) * 100
         if (!isLong && luck > 16) write(ofDay, userId, [date, minute], [done, plan], [], company)
-        const all = texts.slice(0, 3).map(([text]) => text)
-        const summary = [all.join('；'), plan, String((at % 3) + 1)]
-        if (!isLong && endsWeek && luck > 24) write(ofWeek, userId, [date, minute + 8], summary, [], company)
-        if (endsMonth && luck > 12) write(ofMonth, userId, [date, minute + 15], summary, [], company)
+        const sumUp = (...days: number[]) => [
+          [...new Set(days.map(days => daysAgo(days)[0]))].join('；'),
+          daysAgo(days[0])[1],
+          String((at % 3) + 1),
+        ]
+        if (!isLong && endsWeek && luck > 24) write(ofWeek, userId, [date, minute + 8], sumUp(0, 2), [], company)
+        if (endsMonth && luck > 12) write(ofMonth, userId, [date, minute + 15], sumUp(1, 3, 4), [], company)
       })
+    }
     if (isLong) continue
     for (const { company, seller, remarks } of sales) {
       const [orders, income] = [180 + ((back * 37 + seller) % 120), 42_000 + ((back * 1_731 + seller * 97) % 30_000)]
