@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as apis from '~/model/api'
 import { dataCenterApi, pmDailyRecordApi } from '~/model/api'
 import type { Line } from '~/model/api/service'
+import type { OrganizationId } from '~/model/records/ids'
 import { leave, outing, trip } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, minutesOf } from '~/model/rules/dayMinutes'
 import { formatDate, nowText, readMoment } from '~/model/rules/dates'
@@ -142,13 +143,15 @@ test('the shows that were announced for a week are those that its logs tell of',
   expect(analysis).toContain(`、${performDetails.length}场，`)
 })
 
-test('whoever heads the group reads what its companies sold', async () => {
+test('whoever heads the group reads what it has sold itself, and with its companies', async () => {
   const span = { startTime: '2026-11-02 00:00:00', endTime: '2026-11-08 23:59:59' }
-  const figures = async (who: string) =>
-    (await granted(office.ask(who, () => dataCenterApi.queryreport(span)))).incomeTotal
-  const [group, ...companies] = [await figures('13900000001'), await figures(boss), await figures(sister)]
-  expect(companies.every(income => income > 0)).toBe(true)
-  expect(group).toBe(companies[0] + companies[1])
+  const figures = async (who: string, organizationId?: OrganizationId) =>
+    (await granted(office.ask(who, () => dataCenterApi.queryreport({ ...span, organizationId })))).incomeTotal
+  const chairman = '13900000001'
+  const { organizationId } = office.office.staff.memberships.first({ userId: office.account(chairman).id })!
+  const parts = [await figures(chairman, organizationId), await figures(boss), await figures(sister)]
+  expect(parts.every(income => income > 0)).toBe(true)
+  expect(await figures(chairman)).toBe(parts.reduce((sum, income) => sum + income))
 })
 
 test('each list of the boss is in the order of the times that it shows', async () => {

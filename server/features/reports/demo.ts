@@ -117,6 +117,7 @@ const remarksOfPark = [
   '夜游船票占四成，扫码入园顺畅。',
   '两个学校团队入园，讲解设备全部租出。',
 ]
+const remarksOfHolding = ['两家联票卖得最好，多为家庭。', '企业团购年卡四十张，月底统一开票。', '礼品卡线上销量平稳。']
 const [ofDay, ofWeek, ofMonth, ofShows, ofSales] = [1, 2, 3, 9, 10]
 /** So many days statistics look back: at months, and at days and weeks. */
 const [year, quarter] = [366, 66]
@@ -136,7 +137,8 @@ export const furnishReports = (
   })
   const theatre = company('海澜演艺有限公司', ofTheatre, '陈立远', '林晓雯')
   const park = company('海澜文旅有限公司', ofPark, '邓丽华', '宋嘉宁')
-  const companies = [theatre, park, company('海澜文化集团', ofHolding, '顾怀瑾', '沈佩兰')]
+  const holding = company('海澜文化集团', ofHolding, '顾怀瑾', '沈佩兰')
+  const companies = [theatre, park, holding]
   /** Of the department at the top, whose name each of these has. */
   const workOf = (work: Work, departmentId: number | null): Work[string] => {
     const { name, parentId } = staff.departments.get(departmentId)!
@@ -191,6 +193,7 @@ export const furnishReports = (
   const sales = [
     { company: theatre, seller: idOf('曹雪晴'), remarks: remarksOfTheatre },
     { company: park, seller: idOf('苏小曼'), remarks: remarksOfPark },
+    { company: holding, seller: idOf('沈佩兰'), remarks: remarksOfHolding },
   ]
   // Whoever tries the demo writes of today themselves.
   for (let back = year; back > 0; back--) {
