@@ -41,6 +41,7 @@ const plans: [
   ['票务系统升级', 4, 4, 150, -200, -20, '选座、会员与分销三个模块换新。', true],
   ['老仓库外立面更新', 5, 3, 115, -150, 30, '因规划调整不再进行。', true],
   ['海风艺术节', 3, 2, 72, -90, 120, '与文旅部门共办的户外艺术节，等待场地批复。', true],
+  ['驻场演出季', 1, 1, 45, -48, 90, '每周五场：音乐会、戏曲和亲子场。', true],
   ['周年音乐会', 1, 1, 37, -40, 50, '两场周年音乐会的策划、排演与执行，含直播转播。', true],
   ['小剧场灯光改造', 2, 0, 8, 10, 80, '更换小剧场面光与侧光，重做回路与控制台。', true],
   ['校园巡演', 1, 0, 1, 60, 140, '八所学校、十二场演出的巡演计划。'],
@@ -99,7 +100,7 @@ export const furnishProjects = (
   const somebody = (name: string, id: number) => ({ id, userId: staff.accounts.first({ name })!.id, organizationId })
   const [boss, tech, brand, stage] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁']
   const department = (name: string) => staff.departments.first({ organizationId, name })!.id
-  const authors = [brand, tech, tech, stage, tech, stage]
+  const authors = [brand, tech, tech, stage, stage, tech, stage]
   const leader = somebody(boss, 1).userId
   const by = (name: string) => ({ user: staff.accounts.first({ name })!, here: () => organizationId })
 
@@ -170,7 +171,9 @@ export const furnishProjects = (
   step(`${workday(-44)} 15:20`, () => {
     projects.chain.decide(atLake('邓丽华', 1).userId, festival(), passed, { auditOpinion: '同意立项' })
   })
-  const running = made[plans.findIndex(([name]) => name === '周年音乐会')]
+  const [season, running] = ['驻场演出季', '周年音乐会'].map(
+    wanted => made[plans.findIndex(([name]) => name === wanted)],
+  )
 
   /** Filed in the morning, agreed to in the afternoon. */
   const agreed = (
@@ -226,6 +229,11 @@ export const furnishProjects = (
     leader: somebody(people[0], nextId(store)),
     members: people.map(person => somebody(person, nextId(store))),
   })
+  agreed(
+    28,
+    () => members.file(by(brand), season(), { groups: [group('演出组', '灯光、音响与日报', tech, ...evenings)] }),
+    members.chain,
+  )
   agreed(
     26,
     () =>
@@ -321,7 +329,7 @@ export const furnishProjects = (
     const log = step(
       `${date} 22:14`,
       () =>
-        logs.file(by(author), running(), {
+        logs.file(by(author), season(), {
           type: 1,
           reportDate: date,
           description: remarks[shows[0].guests % remarks.length],
