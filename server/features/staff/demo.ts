@@ -70,7 +70,7 @@ const ofOthers: [company: string, manager: string, texts: Bulletin[]][] = [
 
 /** By what they do. */
 const basicPay: [position: RegExp, amount: number][] = [
-  [/总经理/, 26_000],
+  [/总经理|董事长|总监/, 26_000],
   [/经理|主管|统筹/, 13_500],
   [/师|编导/, 9600],
   [/./, 7400],
@@ -192,7 +192,7 @@ export const furnishStaff = (
   { bulletins, readings }: ReturnType<typeof import('./bulletins').serveBulletins>,
 ) => {
   const { staff, store, notices, files } = office
-  const [organizationId, park] = ['海澜演艺有限公司', '海澜文旅有限公司'].map(
+  const [organizationId, park, holding] = ['海澜演艺有限公司', '海澜文旅有限公司', '海澜文化集团'].map(
     name => staff.organizations.first({ name })!.id,
   )
   const [boss, head] = ['陈立远', '林晓雯'].map(name => staff.accounts.first({ name })!)
@@ -282,6 +282,7 @@ export const furnishStaff = (
   }
   pay(organizationId, head.id)
   pay(park, staff.accounts.first({ name: '邓丽华' })!.id)
+  pay(holding, staff.accounts.first({ name: '顾怀瑾' })!.id)
 
   const quotas = kind<object>(store, 'leave quota', ['organizationId year', 'userId organizationId year'])
   const [annual, inLieu] = [0, 3]
