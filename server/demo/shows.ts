@@ -4,9 +4,9 @@ import type { Past } from '../core/demoPast'
 
 /** They are the same each week: what is announced and what logs tell of it comes from here. */
 const shows = [
-  { weekday: 2, name: '冬日序曲', round: '周二场', begins: '19:30', guests: 742, type: 3 },
+  { weekday: 2, name: '四季序曲', round: '周二场', begins: '19:30', guests: 742, type: 3 },
   { weekday: 3, name: '小号与星空', round: '亲子场', begins: '14:30', guests: 590, type: 4 },
-  { weekday: 5, name: '冬日序曲', round: '周五场', begins: '19:30', guests: 764, type: 3 },
+  { weekday: 5, name: '四季序曲', round: '周五场', begins: '19:30', guests: 764, type: 3 },
   { weekday: 6, name: '江南夜话', round: '周末场', begins: '19:30', guests: 801, type: 5 },
   { weekday: 0, name: '小号与星空', round: '加演场', begins: '10:30', guests: 688, type: 4 },
 ]

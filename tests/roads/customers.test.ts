@@ -132,7 +132,7 @@ test('a manager sees what was sold; nobody else finds the way there', async () =
   await open(manager, '数据中心')
   const figures = top(manager).locator('.figures')
   await figures.getByText(/^￥\d{3},\d{3}\.00$/).waitFor()
-  await top(manager).getByText('冬日序曲').first().waitFor()
+  await top(manager).getByText('四季序曲').first().waitFor()
   await top(manager).getByText('组织机构').click()
   await manager.getByRole('radio', { name: '全部' }).click()
   await manager.getByRole('dialog').getByRole('button', { name: '确定' }).click()

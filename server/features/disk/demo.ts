@@ -122,7 +122,7 @@ export const furnishDisk = (office: Office, { step, workday, shiftOn }: Past, di
   const own = space(`${workday(-25)} 09:20`, boss, '我的空间', diskTypes.files, [])
   put(`${workday(-13)} 17:12`, boss, [own], '下季度演出计划.pdf', () =>
     paper('下季度演出计划', [
-      '第一个月：周年音乐会两场，《冬日序曲》四场，亲子场每周日上午。',
+      '第一个月：周年音乐会两场，《四季序曲》四场，亲子场每周日上午。',
       '第二个月：《江南夜话》六场，周末加演下午场。',
       '第三个月：校园巡演启动，八所学校、十二场；大剧场检修一周。',
       '票房目标三百二十万元，团体票占三成。',
