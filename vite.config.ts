@@ -64,16 +64,21 @@ const compressed = {
 /**
  * While a stylesheet is on its way WebKit applies no other that has come, and with one in the head it draws nothing new.
  * One for printers holds up nobody: once there it is for all. Other engines would fetch it last.
+ *
+ * Code that it failed to fetch ahead WebKit never asks for again, whoever imports it, unless something else has asked for
+ * the same address since.
  */
-const lateStyles = {
-  name: 'late-styles',
+const linksInWebkit = {
+  name: 'links-in-webkit',
   apply: 'build' as const,
   renderChunk(code: string) {
     if (!code.includes('vite:preloadError')) return null
-    const late = `link.rel === 'stylesheet' && /^(?!.*Chrome).*AppleWebKit/.test(navigator.userAgent)
-      ? Object.assign(link, { media: 'print', onload: () => (link.sheet.media.mediaText = 'all') }) : link`
-    const moved = code.replace('document.head.appendChild(link)', () => `document.body.appendChild(${late})`)
-    if (moved === code) throw new Error('Vite adds the styles of pages in another way')
+    const late = `{ media: 'print', onload: () => (link.sheet.media.mediaText = 'all') }`
+    const ahead = `{ onerror: () => fetch(link.href, { method: 'HEAD' }).catch(() => {}) }`
+    const here = `/^(?!.*Chrome).*AppleWebKit/.test(navigator.userAgent)
+      ? Object.assign(link, link.rel === 'stylesheet' ? ${late} : ${ahead}) : link`
+    const moved = code.replace('document.head.appendChild(link)', () => `document.body.appendChild(${here})`)
+    if (moved === code) throw new Error('Vite adds the styles and the code of pages in another way')
     return moved
   },
 }
@@ -158,7 +163,7 @@ export default defineConfig({
     pictures(),
     licencesPage(root),
     lastRelease(root),
-    lateStyles,
+    linksInWebkit,
     compiledAhead,
     compressed,
   ],
@@ -257,6 +262,8 @@ export default defineConfig({
           ...logic,
           name: 'webkit',
           include: ['tests/webkit/*.test.ts'],
+          // It may take a minute until WebKit has lost its way: `npm run pages`.
+          exclude: process.env.EVERY_PAGE ? [] : ['tests/webkit/lostWay.test.ts'],
           env: { TZ: morning() },
           maxWorkers: 2,
           retry,

@@ -1,3 +1,5 @@
+import { wantWebkit } from './testBrowsers.mjs'
+
 // What takes minutes over every page.
 process.env.EVERY_PAGE = '1'
 process.argv.push(
@@ -10,4 +12,5 @@ process.argv.push(
   'tests/roads/crowd',
   'tests/roads/dayOfData',
 )
+if (wantWebkit()) process.argv.push('tests/webkit/lostWay')
 await import('./test.mjs')

@@ -1,7 +1,6 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import { toFile as writeQrCode } from 'qrcode'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -187,40 +186,17 @@ test('what was made after the phone had let go of its databases is there at the 
   expect(await iphone.js(everything)).not.toMatch(/水泵|周子昂|地下|13800000003/)
 })
 
-test('a page opens without a network, though WebKit has lost the way to what the phone keeps', async () => {
+test('a part of a page that failed to come on a bad line comes when it is asked for again, without a new start of the app', async () => {
   const iphone = await phone()
   await iphone.logIn(line.address, tech)
-  const toSettings = async () => {
-    await iphone.tap('个人中心')
-    // On a busy machine the app may still begin anew under the finger.
-    await iphone.sees('设置', 20_000).catch(async () => {
-      if ((await iphone.text()).startsWith('消息')) await iphone.tap('个人中心')
-    })
-    await iphone.tap('设置')
-    await iphone.sees('退出登录')
-  }
-  await toSettings()
-  await iphone.until(
-    'the kept app',
-    `await caches.open('app').then(it => it.keys()).then(kept => {
-      const code = performance.getEntriesByType('resource').map(({ name }) => name).filter(name => /assets.*js$/.test(name))
-      return code.every(url => kept.some(it => it.url === url))
-    })`,
-  )
-  await iphone.end()
-  // The browser's own copies are gone after a while.
-  rmSync(join(iphone.store, 'cache/WebKitCache'), { recursive: true })
-  await iphone.restart(line.address)
-  await iphone.sees('工作台')
+  for (const text of ['工作台', '打卡']) await iphone.tap(text)
+  await iphone.sees('统计')
   line.away()
-  const comes = `return fetch(document.scripts[0].src, { cache: 'no-store' }).then(({ ok }) => ok, () => false)`
-  // Some of these deaths it survives.
-  for (let deaths = 0; deaths < 50 && (await iphone.js(comes)); deaths++) {
-    iphone.endStorage()
-    await iphone.js(comes)
-    await pause(700)
-  }
-  await toSettings()
+  await iphone.tap('统计')
+  await iphone.sees('加载失败，点击重试')
+  line.back()
+  await iphone.tap('加载失败，点击重试')
+  await iphone.sees('我的月报')
 })
 
 test('photos of an ID card outlive a reload and an app that the phone ends behind the camera, and go with their page; one that it has lost is asked for again', async () => {
