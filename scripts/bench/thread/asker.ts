@@ -165,7 +165,10 @@ export const openAsker = (office: ChildProcess, port: number, file: string, comp
   const own = (userId: number, kind: string) => related(kind, 'userId', userId).filter(({ secret }) => !secret)
   const of = (userId: number, kind: string) => own(userId, kind).map(({ id }) => id)
   const ownersOf = (kind: string) =>
-    all<{ userId: number }>(`SELECT DISTINCT data ->> 'userId' userId FROM "${kind} records"`)
+    all<{ userId: number }>(
+      `SELECT DISTINCT data ->> 'userId' userId FROM "${kind} records" WHERE data ->> 'organizationId' = ?`,
+      company,
+    )
       .map(({ userId }) => userId)
       .filter(userId => here.has(userId))
   const get = (kind: string, id: unknown) =>
