@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { clockRule, shifts, workday } from '../clocking'
 import { askAs, phones, says, stored, top, turnWheel } from '../phone'
@@ -33,9 +34,12 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
   const today = await own.evaluate(() => new Date().toLocaleDateString('sv'))
   const userId = (await stored(own, 'userId')) as number
   const rule = clockRule('客房', [{ objectType: 4, objectId: userId }], {
-    clockType: 3,
+    clockType: byShifts,
     clockShifts: [{ ...shifts.day, name: '白班' }],
   })
+  // Whoever goes this road again still has the rule of the first time.
+  for (const { id, clockType } of await ask<{ id: number; clockType: number }[]>(own, 'GET', 'clock/rule/match/me'))
+    if (clockType === byShifts) await ask(hr, 'DELETE', `clock/rule/${id}`, {})
   const { id: ruleId } = await ask<{ id: number }>(hr, 'POST', 'clock/rule/', rule)
 
   for (const [name, from, to] of [
