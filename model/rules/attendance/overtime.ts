@@ -126,8 +126,8 @@ export const overtimeOf = (date: string, dateType: DateType, overtimes: Overtime
   if (way === byPunches) {
     if (minutes < Number(paramOf(rule, 'MIN_OVERTIME_DURATION', '0'))) return
     // Emptied, it sets no limit; nor does it for what was planned.
-    const planned = isPublic ? lengthOf(common(paid, set)) : 0
-    minutes = Math.min(minutes, planned + Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', '') || wholeDay))
+    const owed = isPublic ? lengthOf(common(paid, set)) : 0
+    minutes = Math.min(minutes, owed + Number(paramOf(rule, 'MAX_OVERTIME_DUTRATION', '') || wholeDay))
   }
   if (minutes <= 0) return
   return {

@@ -58,7 +58,7 @@ export const freeNight = ({ in: start }: Pick<Span, 'in'>) => start || 300
 const kindOf = (duty: Duty, span: Span) =>
   isExtraSpan(span.id) || duty.isOff ? 'loose' : duty.workDuration === undefined ? 'set' : 'free'
 /** Where the work of such a day ended doesn't hang on the days before it. */
-export const hasSetTimes = (duty: Duty | undefined): duty is Duty =>
+export const hasSetTimes = (duty: Duty | undefined) =>
   !!duty?.spans.length && duty.spans.every(span => kindOf(duty, span) === 'set')
 
 /** Who came on it may go home in the night, also in one that they worked through: until noon, unless their hours are free. */
