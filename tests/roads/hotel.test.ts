@@ -1,18 +1,19 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { byShifts } from '~/model/rules/attendance/clockTypes'
+import { readMoment } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
-import { clockRule, shifts, workday } from '../clocking'
+import { clockRule, interval, shifts, workday } from '../clocking'
 import { askAs, phones, says, stored, top, turnWheel } from '../phone'
 
 const { as } = phones()
-const [manager, porter] = ['13800000001', '13800000004']
+const [manager, porter, cook] = ['13800000001', '13800000004', '13900000015']
 
 const press = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name }).first().click()
 const confirm = (page: Page) => page.getByRole('dialog').last().getByRole('button', { name: '确定' }).click()
 const pickTime = async (page: Page, label: string, time: string) => {
   await press(page, new RegExp(`^${label}`))
-  for (const [column, value] of time.split(':').entries()) await turnWheel(page, column, value)
+  for (const [column, value] of time.split(/\D/).entries()) await turnWheel(page, column, value)
   await confirm(page)
 }
 /** Between the date and the time stands its weekday. */
@@ -29,6 +30,12 @@ const ask = async <T>(page: Page, method: string, path: string, body?: object) =
   return data
 }
 
+/** Whoever goes a road again still has the rule of the first time. */
+const forget = async (hr: Page, own: Page, { name }: { name: string }) => {
+  for (const rule of await ask<{ id: number; name: string }[]>(own, 'GET', 'clock/rule/match/me'))
+    if (rule.name === name) await ask(hr, 'DELETE', `clock/rule/${rule.id}`, {})
+}
+
 test('a hotel plans its nights: the shifts are set without a refusal, read by who works them, and a leave for one takes it whole', async () => {
   const [hr, own] = await Promise.all([as(manager), as(porter)])
   const today = await own.evaluate(() => new Date().toLocaleDateString('sv'))
@@ -37,9 +44,7 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
     clockType: byShifts,
     clockShifts: [{ ...shifts.day, name: '白班' }],
   })
-  // Whoever goes this road again still has the rule of the first time.
-  for (const { id, clockType } of await ask<{ id: number; clockType: number }[]>(own, 'GET', 'clock/rule/match/me'))
-    if (clockType === byShifts) await ask(hr, 'DELETE', `clock/rule/${id}`, {})
+  await forget(hr, own, rule)
   const { id: ruleId } = await ask<{ id: number }>(hr, 'POST', 'clock/rule/', rule)
 
   for (const [name, from, to] of [
@@ -59,6 +64,8 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
     await expect
       .poll(async () => JSON.stringify(await ask(hr, 'GET', `rule/clock/shift/list?ruleId=${ruleId}`)))
       .toContain(name)
+    // The same words within half a second are one message.
+    await hr.waitForTimeout(500)
   }
 
   const { records } = await ask<{ records: { id: number; name: string }[] }>(
@@ -79,8 +86,8 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
 
   const usual = workday()
   const proposals = [
-    [days[1], '22:00', `${days[2]} 06:00`],
-    [days[3], '06:30', `${days[3]} 14:30`],
+    [days[1], '00:00', `${days[1]} 23:59`],
+    [days[3], '00:00', `${days[3]} 23:59`],
     [usual, '09:00', `${usual} 18:00`],
   ]
   for (const [date, from, until] of proposals) {
@@ -114,6 +121,7 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
     }
     await press(own, '提交')
     await says(own, '提交成功')
+    await own.waitForTimeout(500)
   }
 
   // Agreed to, each takes the whole of its day.
@@ -128,4 +136,53 @@ test('a hotel plans its nights: the shifts are set without a refusal, read by wh
     `statistics/attendance/detail/me?${range}&attendanceType=11`,
   )
   expect(taken.map(({ duration }) => duration)).toEqual([8, 8])
+
+  // Whoever leaves within a night has the rest of it off, also where they say so last.
+  await own.unroute('**/api/v1/clock/rule/match/me**')
+  await own.goto('/subpkgApprove/pages/exaMine/exaMine')
+  await press(own, '请假')
+  await pickTime(own, '开始时间', days[3])
+  await press(own, /^结束时间/)
+  await confirm(own)
+  await top(own).getByText('8.0小时').waitFor()
+  await pickTime(own, '开始时间', `${days[4]} 23:00`)
+  await top(own)
+    .getByText(shown(`${days[5]} 06:00`))
+    .waitFor()
+  await top(own).getByText('7.0小时').waitFor()
+})
+
+test('leave ends with the hours of its last day, whichever that becomes, unless somebody sets a time of their own', async () => {
+  const [hr, own] = await Promise.all([as(manager), as(cook)])
+  const today = await own.evaluate(() => new Date().toLocaleDateString('sv'))
+  const days = [1, 2, 3, 4, 5, 6, 7].map(at => dayAfter(today, at))
+  const [first, short, next] = days
+  const clockShifts = days.map(date => {
+    const until = date === short ? '16:00' : '18:00'
+    const hours = interval('09:00', until, ['04:00', '12:00'], ['12:01', '23:59'])
+    return { week: String(readMoment(date).getDay()), isWorkday: 1, clockShiftTimeIntervals: [hours] }
+  })
+  const people = [{ objectType: 4, objectId: (await stored(own, 'userId')) as number }]
+  const rule = clockRule('厨房', people, { festivalHolidayNoClock: 0, clockShifts })
+  await forget(hr, own, rule)
+  await ask(hr, 'POST', 'clock/rule/', rule)
+
+  await own.goto('/subpkgApprove/pages/exaMine/exaMine')
+  await press(own, '请假')
+  // Some say first until when.
+  await pickTime(own, '结束时间', short)
+  await top(own)
+    .getByText(shown(`${short} 16:00`))
+    .waitFor()
+  await pickTime(own, '开始时间', first)
+  for (const [chosen, until, hours] of [
+    [short, `${short} 16:00`, '16.0'],
+    [next, `${next} 18:00`, '25.0'],
+    [`${next} 13:00`, `${next} 13:00`, '20.0'],
+    [short, `${short} 13:00`, '13.0'],
+  ]) {
+    await pickTime(own, '结束时间', chosen)
+    await top(own).getByText(shown(until)).waitFor()
+    await top(own).getByText(`${hours}小时`).waitFor()
+  }
 })

@@ -1,6 +1,7 @@
-import { type Ref, ref, shallowRef, watch } from 'vue'
+import { type Ref, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { OwnRule } from '~/model/records/attendance'
 import { leave, trip } from '~/model/rules/applicationTypes'
+import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { plainHours } from '~/model/rules/attendance/leaveHours'
 import { readMoment } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
@@ -76,24 +77,35 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
     { immediate: true },
   )
 
-  /** Of the day that was chosen last. */
-  const own = shallowRef<{ date: string; hours?: Hours }>()
-  const work = () => own.value?.hours ?? (rule.value === undefined ? undefined : workHours(rule.value))
-  watch(
-    () => String(values.startDate ?? '').slice(0, 10),
-    date =>
-      byOwnHours &&
-      date &&
-      tryTo(async () => {
-        const proposed = work()?.[0]
-        const hours = await workHoursOn(date)
-        if (!String(values.startDate).startsWith(date)) return
-        own.value = { date, hours }
-        // Whoever has set a time of their own means it.
-        if (hours && values.startDate === `${date} ${proposed}:00` && hours[0] !== proposed)
-          set({ key: 'startDate' }, `${date} ${hours[0]}:00`)
-      }),
-  )
+  const isByShifts = () => Number(rule.value?.clockType) === byShifts
+  /** Of the days of work that were chosen last. */
+  const own = shallowReactive<{ startDate?: Hours; endDate?: Hours }>({})
+  /** Days of shifts differ, and many are planned later: leave is for whole ones, unless they have set when it begins. */
+  const work = (): Hours | undefined =>
+    type === leave && isByShifts() && String(values.startDate || ' 00:00:00').endsWith(' 00:00:00')
+      ? ['00:00', '23:59']
+      : (own.startDate ?? (rule.value === undefined ? undefined : workHours(rule.value)))
+  const follow = (key: 'startDate' | 'endDate', side: 0 | 1) =>
+    watch(
+      () => String(values[key] ?? '').slice(0, 10),
+      date =>
+        byOwnHours &&
+        date &&
+        tryTo(async () => {
+          const proposed = (own[key] ?? work())?.[side]
+          const hours = await workHoursOn(date)
+          if (!String(values[key]).startsWith(date)) return
+          own[key] = hours
+          // A trip of nights ends on the morning after its last one.
+          if (!hours || (isByShifts() && (type === leave || side))) return
+          // Whoever has set a time of their own means it.
+          if (values[key] === `${date} ${proposed}:00` && hours[side] !== proposed)
+            set({ key }, `${date} ${hours[side]}:00`)
+        }),
+      { immediate: true },
+    )
+  follow('startDate', 0)
+  follow('endDate', 1)
 
   /** A night that begins later on that day is easily missed. */
   const isMeant = async () => {
