@@ -174,8 +174,8 @@ export interface Duty {
   isFirst?: boolean
   /** They were there for another company, or it had asked for these minutes: counts like leave. */
   elsewhere?: Range[]
-  /** It didn't ask for these minutes yet when they wrote that they are away: an absence beside them takes them, too. */
-  moved?: Range[]
+  /** It didn't ask for these minutes yet when they wrote that they are away, or they had gone home ill: the absence that begins at that moment takes them, too. */
+  moved?: (readonly [from: number, to: number, absence?: number])[]
   /** The clock refused them then. */
   shut?: Range[]
   /** What a punch outside all places comes to, by `scopes`; where only those inside count it is refused. */

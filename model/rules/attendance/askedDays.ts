@@ -1,10 +1,10 @@
 import type { Duty } from '~/model/records/attendance'
 import { absences, reclock } from '../applicationTypes'
 import { dayOf, readMoment } from '../dates'
-import { dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
+import { absentIn, dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { dayFaults, scopes } from './attendanceCodes'
 import { byShifts } from './clockTypes'
-import { type Bound, type ClockPress, commuting, type Company, type Facts, touches } from './facts'
+import { type Bound, type ClockPress, commuting, type Company, type Facts, type Paper, touches } from './facts'
 import { type Day, judge, type Punch, roadEnds } from './lateAndAbsent'
 import { minus, type Range } from './minuteRanges'
 import { isInArea } from './outsideTheArea'
@@ -42,14 +42,31 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
 
   /** Leave that began or ended with work does so also where that begins or ends up to an hour earlier or later by now. */
   const asGranted = (date: string, { shiftId }: Held, duty: Duty | undefined) => {
-    if (!duty) return
+    if (!isWork(duty)) return duty
     const hoursOf = ({ spans }: Duty) => spans.map((span): Range => [span.in, span.out])
-    const moved = papers.flatMap(paper => {
-      if (!absences.includes(paper.type) || !paper.createTime || !touches(paper, date)) return []
+    const away = papers.filter(paper => absences.includes(paper.type) && touches(paper, date))
+    const times = away.length ? presses.flatMap(it => (it.date === date ? minuteIn(date, it.time) : [])) : []
+    // Who forgot to clock out may have stayed, and a re-clock says so.
+    const isMended = papers.some(paper => paper.type === reclock && !paper.side && touches(paper, date))
+    const there: Range = [Math.min(...times), times.length > 1 && !isMended ? Math.max(...times) : Infinity]
+    const addedTo = (paper: Paper): Range[] => {
+      if (!paper.createTime) return []
       const filed = readMoment(paper.createTime).getTime()
+      const [from, to] = absentIn(date, paper)
       const then = dutyBy(facts, company, date, { ...heldAt(company, date, filed), shiftId }, filed)
+      // Whoever had all of the day off has it off, however long it is by now.
+      const isWhole = isWork(then) && then.spans.every(span => from <= span.in && span.out <= to)
+      // Who went home ill in the night, and took off the day that had begun, means the rest of the night as well.
+      const hasBegun = paper.from === momentAt(date, wholeDay) && paper.from < filed
+      const isIll = hasBegun && times.slice(1).some(time => wholeDay < time)
+      if (isWhole || isIll) return [[duty.spans[0].in, Math.max(to, duty.spans.at(-1)!.out)]]
       return then ? minus(hoursOf(duty), hoursOf(then)).filter(([start, end]) => end <= start + 60) : []
-    })
+    }
+    // But for what they came for, or have off by another paper.
+    const known = [...away.map(paper => absentIn(date, paper)), there]
+    const moved = away.flatMap(paper =>
+      minus(addedTo(paper), known).map(([start, end]) => [start, end, paper.from] as const),
+    )
     return moved.length ? { ...duty, moved } : duty
   }
   const asking = (date: string, held: Held, at: number): Asked => {

@@ -34,8 +34,8 @@ export interface OfDay {
 /** An absence in the minutes of a day, up to where its work begins or ends by now. */
 export const absentOn = ({ date, moved = [] }: Pick<Duty, 'date' | 'moved'>, absence: Time): Range => {
   const [from, to] = absentIn(date, absence)
-  const taken = moved.filter(([start, end]) => start <= to && from <= end).flat()
-  return [Math.min(from, ...taken), Math.max(to, ...taken)]
+  const taken = moved.filter(([start, end, of = absence.from]) => of === absence.from && start <= to && from <= end)
+  return [Math.min(from, ...taken.map(([start]) => start)), Math.max(to, ...taken.map(([, end]) => end))]
 }
 const [morning, noon] = [360, 720]
 const takenOfOwnHours = (date: string, { from, to }: Time, isGiven: boolean) => {

@@ -69,6 +69,16 @@ test('overtime belongs to the day of its shift, without its own hours, each minu
       [120, 70, 100],
     ],
     [
+      'after the night, and the next day is off',
+      {
+        shift: 'N',
+        next: 'N',
+        punches: ['21:50', '+07:40'],
+        leave: [...filed(['+06:00', '+08:00']), [11, '+00:00', '+23:59']],
+      },
+      [120, 70, 100],
+    ],
+    [
       'not before the next one',
       { shift: 'N', next: 'N', punches: ['21:50', '+07:40'], leave: filed(['+06:00', '+08:00']) },
       [0, 0, 0],

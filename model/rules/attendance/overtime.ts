@@ -1,6 +1,6 @@
 import type { Duty, OvertimeRule } from '~/model/records/attendance'
 import { leave, overtime } from '../applicationTypes'
-import { dayAfter, wholeDay, minuteIn, momentAt } from '../dayMinutes'
+import { absentIn, dayAfter, wholeDay, minuteIn, momentAt } from '../dayMinutes'
 import { byApproval, byPunches, type DateType, publicHoliday, workday } from './clockTypes'
 import { type Range, minus, lengthOf, common } from './minuteRanges'
 import { rangeBetween } from './clockWindows'
@@ -104,7 +104,12 @@ export const overtimeOf = (date: string, dateType: DateType, overtimes: Overtime
   const rangesOf = (wanted: number) =>
     applications
       .filter(({ type }) => type === wanted)
-      .map(({ from, to }): Range => [minuteIn(date, from), minuteIn(date, to)])
+      .map((it): Range => [minuteIn(date, it.from), minuteIn(date, it.to)])
+  /** Leave of whole days takes nothing of the night before them, which may last until noon. */
+  const off = applications.flatMap((it): Range[] => {
+    const [first, last] = [absentIn(date, it)[0], minuteIn(date, it.to)]
+    return it.type === leave ? [[first || Math.min(last, wholeDay / 2), last]] : []
+  })
   const way = rule.calculationType
   const approved = rangesOf(overtime)
   if (way !== byPunches && !approved.length) return
@@ -113,7 +118,7 @@ export const overtimeOf = (date: string, dateType: DateType, overtimes: Overtime
   const pause = dateType === workday ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
   const { set, rests, paused, presence, after } = workedOn(date, known, { isPublic, pause })
   const agreed = () => common(way === byApproval ? [reachOf(around)] : presence, approved)
-  const all = way === byPunches ? after : minus(agreed(), [...(isPublic ? [] : set), ...rangesOf(leave), ...others])
+  const all = way === byPunches ? after : minus(agreed(), [...(isPublic ? [] : set), ...off, ...others])
   const counted = minus(all, rests)
 
   // Where a shift has a pause of its own, or between its periods, those of the rule are meant for what goes beyond it.

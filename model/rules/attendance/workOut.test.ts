@@ -1161,7 +1161,7 @@ test('whoever is moved to other hours after they asked for a trip, or for an hou
   const office = terms([shift(1, [['08:00', '17:00']])])
   const shifts = [shift(1, [['14:30', '22:30']]), shift(2, [['19:00', '07:00']]), shift(3, [['09:00', '18:00']])]
   const morning: [string, string] = ['07:30', '12:00']
-  shifts.push(shift(4, [morning, ['13:00', '17:30']]))
+  shifts.push(shift(4, [morning, ['13:00', '17:30']]), shift(5, [['08:00', '21:00']]))
   const rota = terms(shifts, { id: 2, clockType: byShifts, overtimes: measured })
   const day: [number, string, string] = [trip, '08:00', '17:00']
   for (const [about, shiftId, [type, from, to], presses, outcome] of [
@@ -1172,6 +1172,8 @@ test('whoever is moved to other hours after they asked for a trip, or for an hou
     ['work begins after what they had off', 3, [leave, '08:00', '08:30'], '08:55,18:01', '1/1'],
     ['an afternoon off, on which they came all the same', 3, [leave, '13:00', '17:00'], '08:55,18:01', '1/1'],
     ['longer, with a break by now', 4, [leave, '08:00', '17:00'], '', '7/7 7/7'],
+    ['the whole day off, and four hours longer by now', 5, [leave, '08:00', '17:00'], '', '7/7'],
+    ['half of it off', 5, [leave, '13:00', '17:00'], '07:55,13:01', '1/4 早退240'],
   ] as const) {
     const told: Told = {
       others: { 1: [always(office)], 2: [always(rota)] },

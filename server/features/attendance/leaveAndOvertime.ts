@@ -12,7 +12,8 @@ import {
   trip,
 } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, wholeDay } from '~/model/rules/dayMinutes'
-import { plainHours } from '~/model/rules/attendance/leaveHours'
+import { inMinutes } from '~/model/rules/attendance/facts'
+import { plainHours, usualHours } from '~/model/rules/attendance/leaveHours'
 import { longestOvertime, reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
 import { isStillIn } from '~/model/rules/attendance/presence'
@@ -75,6 +76,16 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     if (applicationType !== leave) return String(plainHours(from, to))
     return organizationId ? days.formHours(userId, organizationId, { from, to }).toFixed(1) : undefined
   }
+  /** A leave of whole days begins with their work, or at noon: until then people may still be there, or away, from the night before. */
+  const isBefore = (last: Filed, off: Filed) => {
+    const [date, noon] = [formatDate(new Date(periodOf(off).from)), wholeDay / 2]
+    const [[begins, ends], [from, to]] = [off, last].map(periodOf).map(inMinutes(date))
+    if (off.applicationType !== leave || begins || ends <= noon || noon < to) return false
+    const isOfNight = from < 0 || clockedOn(off, dayAfter(date, -1)).some(({ outWindow }) => wholeDay <= outWindow[1])
+    // Where no set hours say when work begins, leave takes the usual ones.
+    const first = clockedOn(off, date).find(span => span.out - span.in < wholeDay - 1)
+    return isOfNight && to <= (first?.in ?? (last.applicationType === overtime ? noon : usualHours[0][0]))
+  }
   /** Of two that wait only one can pass. */
   const refuseOverlap = (application: Filed) => {
     const { from, to } = periodOf(application)
@@ -93,7 +104,8 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
       .find(it => {
         const period = periodOf(it)
         const ends = Math.min(period.to, it.endedAt ?? Infinity)
-        return it.id !== (application as Partial<typeof it>).id && period.from < to && from < ends
+        const isOther = it.id !== (application as Partial<typeof it>).id && period.from < to && from < ends
+        return isOther && !isBefore(it, application) && !isBefore(application, it)
       })
     if (!other) return
     const [start, end] = Object.values(periodOf(other)).map(moment => timestampToDateTimeString(moment, false))

@@ -6,7 +6,7 @@ import { clockingOffice } from '~/tests/clockingOffice'
 import { openRules } from './storedRules'
 import { openDays } from './workedDays'
 
-const { office, boss, at, id, member, apply, sheet } = clockingOffice('2026-12-01T08:00:00')
+const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-12-01T08:00:00')
 const [taker, ahead, through, early, late] = ['13800000003', '13800000004', '13900000011', '13900000013', '13900000012']
 const year = { startDate: '2026-01-01 00:00:00', endDate: '2026-12-31 23:59:59' }
 const leave = (from: string, to: string) => ({ startDate: `${from}:00`, endDate: `${to}:00`, leaveType: '1' })
@@ -112,4 +112,115 @@ test('each week of a leave takes what its plan asks, as soon as it has one; the 
   const asked = { ruleId, startDate: '2027-03-14', endDate: '2027-03-16' }
   const { userClockShiftChedules: grid } = (await office().ask(boss, () => attendanceApi.getShiftSchedule(asked))).data
   expect(grid.map(({ leaveDays }) => leaveDays)).toEqual([march(15, 16)])
+})
+
+test('who goes home ill in the night, and takes off the day that has begun, has the rest of the night off', async () => {
+  const people = ['ill', 'home', 'holiday', 'worked', 'last', 'rest', 'early'].map((_, at) => `139000000${15 + at}`)
+  const [ill, home, holiday, worked, last, rest, early] = people
+  await at('2027-04-11T09:00:00')
+  const night = {
+    name: '夜班',
+    clockShiftTimeIntervals: [interval('22:00', '07:30', ['20:00', '23:59'], ['05:30', '10:00'], 1)],
+  }
+  const rule = clockRule('病房', people.map(member), { clockType: 3, clockShifts: [night] })
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
+  const { records } = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
+  const shiftId = records.find(it => it.name === night.name)!.id
+  const days = ['2027-04-12', '2027-04-13']
+  const clockShiftSchedules = days.map(shiftDate => ({ shiftDate, shiftId }))
+  const userClockShiftSchedules = people.map(who => ({ userId: id(who), days, clockShiftSchedules }))
+  const plan = { ruleId, startDate: days[0], endDate: days[1], userClockShiftSchedules }
+  await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))
+  const day = { startDate: '2027-04-13 00:00:00', endDate: '2027-04-13 23:59:00', leaveType: '3' }
+
+  for (const who of [holiday, rest]) await apply(who, 11, day)
+  await at('2027-04-12T21:50:00')
+  for (const who of people) await punch(who)
+  await at('2027-04-13T03:00:00')
+  for (const who of [ill, home, holiday, rest, early]) await punch(who)
+  await apply(ill, 11, day)
+  const restOf = (from: string) => ({ ...day, startDate: `${from}:00`, endDate: '2027-04-13 07:30:00' })
+  expect(await apply(rest, 11, restOf('2027-04-13 03:00')), 'the night before a day off').toBe('审批通过')
+  expect(await apply(early, 11, restOf('2027-04-12 23:30'))).toBe('审批通过')
+  expect(await apply(early, 11, day)).toBe('审批通过')
+  await at('2027-04-13T07:35:00')
+  await punch(worked)
+  for (const who of [home, worked]) await apply(who, 11, day)
+  const longer = { startDate: '2027-04-13 07:30:00', endDate: '2027-04-13 09:00:00' }
+  expect(await apply(worked, 14, longer), 'a day off from midnight on, and overtime after the night').toBe('审批通过')
+  // Nobody plans whoever is away.
+  const week = { ...day, startDate: '2027-04-14 00:00:00', endDate: '2027-04-20 23:59:00' }
+  expect(await apply(last, 11, week)).toBe('审批通过')
+  const stayed = { startDate: '2027-04-14 07:30:00', endDate: '2027-04-14 09:00:00' }
+  expect(await apply(last, 14, stayed), 'after the last night before a week off').toBe('审批通过')
+  await at('2027-04-15T09:00:00')
+  expect((await sheet(last, days[1]))[0]['加班（小时）']).toBe('1.5')
+  const told = async (who: string) => {
+    const lines = await sheet(who, days[0], days[1])
+    return lines.map(line => [line['早退（分钟）'], line['请假（小时）']].map(it => Number(it ?? 0)))
+  }
+  expect(await told(ill)).toEqual([
+    [0, 4.5],
+    [0, 9.5],
+  ])
+  expect(await told(home), 'filed in the morning').toEqual([
+    [0, 4.5],
+    [0, 9.5],
+  ])
+  expect(await told(holiday), 'a holiday that was planned begins at midnight').toEqual([
+    [270, 0],
+    [0, 9.5],
+  ])
+  expect(await told(rest), 'unless they asked for the rest of the night, too').toEqual([
+    [0, 4.5],
+    [0, 9.5],
+  ])
+  expect(await told(early), 'no hour is taken twice').toEqual([
+    [0, 8],
+    [0, 9.5],
+  ])
+  expect(await told(worked), 'there to the end').toEqual([
+    [0, 0],
+    [0, 9.5],
+  ])
+  const [paper] = (await office().ask(ill, () => applicationApi.myApplication({ pageSize: 1 }))).data.records
+  expect(
+    (await office().ask(ill, () => applicationApi.auditDetail({ applicationId: paper.id }))).data.countedHours,
+  ).toBe(14)
+})
+
+test('no hour is taken twice: neither of a night that was worked to its end, nor of a day that nobody has planned yet', async () => {
+  const [forgetful, longer] = ['13900000009', '13900000010']
+  await at('2027-04-18T09:00:00')
+  const night = {
+    name: '夜班',
+    clockShiftTimeIntervals: [interval('22:00', '07:30', ['20:00', '23:59'], ['05:30', '10:00'], 1)],
+  }
+  const people = [forgetful, longer]
+  const shift = { clockType: 3, clockShifts: [night] }
+  const rule = clockRule('急诊', people.map(member), shift, { ALLOW_SPULLY_CLOCK_IN: '1' })
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
+  const { records } = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
+  const [first, next] = ['2027-04-19', '2027-04-20']
+  const clockShiftSchedules = [{ shiftDate: first, shiftId: records.find(it => it.name === night.name)!.id }]
+  const userClockShiftSchedules = people.map(who => ({ userId: id(who), days: [first], clockShiftSchedules }))
+  const plan = { ruleId, startDate: first, endDate: first, userClockShiftSchedules }
+  await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))
+
+  const day = leave(`${next} 00:00`, `${next} 23:59`)
+  expect(await apply(longer, 11, leave(`${first} 00:00`, `${next} 12:00`))).toBe('审批通过')
+  expect(await apply(longer, 11, day)).toMatch('重叠')
+
+  for (const time of [`${first}T21:50`, `${next}T03:00`]) {
+    await at(`${time}:00`)
+    await punch(forgetful)
+  }
+  await at(`${next}T12:00:00`)
+  const asked = { startDate: first, endDate: first }
+  const mine = (await office().ask(forgetful, () => attendanceApi.getAttendanceRecordMe(asked))).data.records[0]
+  const span = { clockTimeIntervalId: mine.attendanceDetails[0].timeIntervalId }
+  const went = { repairType: '0', clockAgainDate: `${next} 07:30:00` }
+  expect(await apply(forgetful, 51, went, span)).toBe('审批通过')
+  expect(await apply(forgetful, 11, day)).toBe('审批通过')
+  expect((await sheet(forgetful, first))[0]).not.toHaveProperty('请假（小时）')
 })

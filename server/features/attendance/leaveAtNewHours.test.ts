@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { applicationApi, attendanceApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { freeHours } from '~/model/rules/attendance/clockTypes'
 import { withUsualWindows } from '~/model/rules/attendance/clockWindows'
 import { paramsOf } from '~/model/rules/templateFields'
 import { clockRule } from '~/tests/clocking'
@@ -120,4 +121,45 @@ test('hours that HR sets by a slip and takes back the next day cost nobody on le
     [0, 0, 7],
     [20, 0, 3.5],
   ])
+})
+
+test('a day off grows with the day, but takes nothing that they came for, or have off by another paper', async () => {
+  await at('2026-11-02T10:00:00')
+  const people = ['13900000018', '13900000019', '13900000020', '13800000004', '13900000010']
+  const [twice, evening, , forgot, last] = people
+  const rule = await addRule(people, '08:00-17:00')
+  for (const who of people) await apply(who, 11, leave('2026-11-10 08:00', '2026-11-10 17:00'))
+  await at('2026-11-03T10:00:00')
+  await put(rule, '14:30-22:30')
+  await apply(twice, 11, leave('2026-11-10 17:00', '2026-11-10 22:30'))
+  await apply(last, 11, leave('2026-11-10 18:00', '2026-11-10 22:30'))
+  await at('2026-11-10T16:55:00')
+  for (const who of [evening, forgot]) await punch(who)
+  await at('2026-11-10T22:31:00')
+  await punch(evening)
+  await at('2026-11-11T10:00:00')
+  expect(await Promise.all(people.map(who => told(who, '2026-11-10')))).toEqual([
+    [0, 0, 8],
+    [0, 0, 2.5],
+    [0, 0, 8],
+    [0, 1, 2.5],
+    [0, 0, 8],
+  ])
+})
+
+test('nobody has the same morning off twice, or works overtime on it', async () => {
+  await at('2026-11-16T10:00:00')
+  const [free, clerk, author] = ['13900000021', '13800000003', '13800000005']
+  const day = leave('2026-11-18 00:00', '2026-11-18 23:59')
+  await apply(free, 11, leave('2026-11-17 14:00', '2026-11-18 12:00'))
+  expect(await apply(free, 11, day), 'who needn’t clock').toContain('时间重叠')
+  await addRule([clerk], '09:00-17:30')
+  await apply(clerk, 11, day)
+  expect(await apply(clerk, 14, leave('2026-11-18 07:00', '2026-11-18 09:00'))).toContain('时间重叠')
+
+  const clockShifts = [{ week: '1,2,3,4,5', isWorkday: 1, startNewDayClockTime: '04:00', workDuration: 480 }]
+  const rule = clockRule('自由', [member(author)], { clockType: freeHours, clockShifts })
+  await office().ask(boss, () => attendanceApi.addRule(rule))
+  await apply(author, 11, day)
+  expect(await apply(author, 14, leave('2026-11-17 20:00', '2026-11-18 06:00')), 'the night before').toBe('审批通过')
 })
