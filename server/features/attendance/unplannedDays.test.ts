@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
+import { byPunches } from '~/model/rules/attendance/clockTypes'
 import { clockRule, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
@@ -211,6 +212,35 @@ test('who stands in for a colleague on a day of rest may clock, and it is planne
   await plan(standIn, night)
   expect([await day(standIn, sunday), await day(resting, sunday)]).toEqual(['1/1', undefined])
   expect(await sheet(standIn, sunday)).toMatchObject([{ 上班时间: '22:00', 上班结果: '正常', 下班结果: '正常' }])
+})
+
+test('who is called in on their day of rest isn’t late when that is planned in the evening', async () => {
+  const [calledIn, sunday] = ['13900000009', '2027-03-28']
+  await at('2027-03-22T10:00:00')
+  const rule = clockRule('前台', [member(calledIn)], { clockType: 3, clockShifts: [shifts.day] })
+  const overtimes = rule.overtimes.map(it => ({ ...it, calculationType: byPunches }))
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule({ ...rule, overtimes }))).data
+  const [morning, rest] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const plan = ({ id: shiftId }: { id: Id }) =>
+    office().ask(boss, () =>
+      attendanceApi.saveShiftSchedule({
+        ruleId,
+        startDate: sunday,
+        endDate: sunday,
+        userClockShiftSchedules: [
+          { userId: id(calledIn), days: [sunday], clockShiftSchedules: [{ shiftDate: sunday, shiftId }] },
+        ],
+      }),
+    )
+  await plan(rest)
+  for (const time of ['09:40', '16:05']) {
+    await at(`${sunday}T${time}:00`)
+    expect(await punch(calledIn)).toBe('打卡成功')
+  }
+  await at(`${sunday}T18:00:00`)
+  await plan(morning)
+  await at('2027-03-29T09:00:00')
+  expect(await day(calledIn, sunday)).toBe('1/1')
 })
 
 test('who isn’t planned where colleagues are has the day free, and nobody asks for more of their shifts', async () => {
