@@ -195,7 +195,7 @@ const press = async (
   // Back so soon, nobody can tell whether they had been home.
   const before = dayAfter(date, -1)
   const left = there.get(before)?.presses.at(-1)
-  if (!presses.length && left !== undefined && minute + 1440 - left < 120)
+  if (!presses.length && left !== undefined && minute + 1440 - left < 180)
     for (const day of [before, date]) unsure.add(day)
   presses.push(minute)
 }
@@ -826,6 +826,8 @@ export const honest: Life<Book> = {
           !isOff(worker, date) &&
           !worker.takes.has(date) &&
           !worker.forgets.has(date) &&
+          // Refused by the clock, and asked by another rule since, it is as if they hadn't come.
+          !(worker.refused.has(date) && worker.unsure.has(date)) &&
           town.placeOf(worker.person, company) &&
           isOver(worker, date)
             ? worker.person.name + date

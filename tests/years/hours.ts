@@ -189,13 +189,17 @@ export const beginningOf = ({ days }: Clocker, date: string) => {
 /** A public holiday has its own hours, whatever shift they belong to. */
 const beginsAtMidnight = ({ holidays }: Clocker, date: string) =>
   holidays.isLegal(date) || holidays.isLegal(dayAfter(date, -1))
-/** Pressed only as an absence begins, or as it ends, the clock can't tell whether they came late, or went early. */
+/** Pressed only as an absence begins, by flexible hours also during it, or as it ends, the clock can't tell whether they came late, or went early. */
 const isEither = (clocker: Clocker, date: string) => {
   const { came, went, shift } = clocker.days.get(date) ?? {}
   const isAway = (hour: number) => away(clocker).includes(hour)
   const isWithin = (hour: number | undefined): hour is number =>
     hour !== undefined && !!shift && hourOf(date, shift.from) < hour && hour < hourOf(date, shift.to)
-  return (isWithin(came) && !isAway(came - 1) && isAway(came)) || (isWithin(went) && isAway(went - 1) && !isAway(went))
+  const hadBegun = !!shift?.isFlexible && !isAway(hourOf(date, shift.from))
+  return (
+    (isWithin(came) && isAway(came) && (hadBegun || !isAway(came - 1))) ||
+    (isWithin(went) && isAway(went - 1) && !isAway(went))
+  )
 }
 /** Nobody promises what it comes to. */
 export const isUnsaid = (clocker: Clocker, date: string) =>

@@ -136,6 +136,13 @@ const workOn = ({ workdays }: Book, { planned, days, habit }: Worker, date: stri
   if (kind === 'shifts') return planned.get(date) === 'work' ? 60 * (habit.to - habit.from) : undefined
   return workdays(date) ? (kind === 'free' ? 480 : 540) : undefined
 }
+/** Away both as work begins and as it ends they read 无需打卡, twice: nobody misses them in between. */
+const needsNoClock = ({ days, habit, leaves }: Worker, date: string) => {
+  const { kind } = days.get(date)!
+  const { from, to } = kind === 'shifts' ? habit : { from: 9, to: 18 }
+  const away = leaves.flatMap(({ application, hours }) => (application?.state === 'agreed' ? hours : []))
+  return kind !== 'free' && [from, to - 1].every(hour => away.includes(hourOf(date, hour)))
+}
 
 const photograph = async (book: Book, by: Person, { startDate, endDate }: Photo['range']) => {
   const { town, company, workers } = book
@@ -347,7 +354,9 @@ export const leaves: Life<Book> = {
         if (!day || date > last) continue
         expect(told.get(date) ?? 0, `leave of ${person.name} on ${date}`).toBe(hoursOn(book, worker, date))
         const work = date > first && isThere(book, worker) && workOn(book, worker, date)
-        if (work) expect(60 * told.get(date)! + missed.get(date)!, `all that ${person.name} owed on ${date}`).toBe(work)
+        const taken = 60 * told.get(date)!
+        const owed = needsNoClock(worker, date) ? taken : work
+        if (work) expect(taken + missed.get(date)!, `all that ${person.name} owed on ${date}`).toBe(owed)
       }
       const sum = (year = '') =>
         [...told].reduce((all, [date, hours]) => (date.startsWith(year) ? all + hours : all), 0)
