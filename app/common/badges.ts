@@ -20,7 +20,8 @@ watch(waitsElsewhere, count => {
 export const readNotices = async () => {
   const { code, data } = await noticeApi.getUnreadMessage({ type: noticeTypes, ...companyOfRequest() })
   if (code) return
-  unreadNotices.value = { count: data.unreadCount, newest: data.message }
+  const { unreadCount: count, open = count, message: newest } = data
+  unreadNotices.value = { count, open, newest }
   waitsHere.value = data.here ?? 0
   waitsElsewhere.value = data.elsewhere ?? 0
 }

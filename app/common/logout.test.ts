@@ -42,7 +42,7 @@ test.each(['another person', 'the same one in another company'])(
     const { setTheme } = await import('./theme')
     const { storage } = await import('~/app/frame/storage')
     setTheme('themeproject')
-    unreadNotices.value = { count: 3, newest: '工资条已发放' }
+    unreadNotices.value = { count: 3, open: 3, newest: '工资条已发放' }
     waitsHere.value = 2
     if (next === 'another person') endSession()
     else {

@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 
-const none = { count: 0, newest: '' }
-/** All notices that are unread, and what the newest says. */
+const none = { count: 0, open: 0, newest: '' }
+/** How many are unread; how many are open, which is what their categories add up to; and what the newest says. */
 export const unreadNotices = ref(none)
 /** How many of them concern the user themselves: on every page the first tab counts these, too. */
 export const waitsHere = ref(0)

@@ -8,8 +8,11 @@ interface Replies {
   querynoticelist: Page<NoticeRecord>
   querybulletin: Page<BulletinRecord>
   querybulletinlist: BulletinRecord
-  /** `here` and `elsewhere`: how many of the unread ones concern the user themselves, in this and in their other companies. */
-  getUnreadMessage: { unreadCount: number; message: string; here?: number; elsewhere?: number }
+  /**
+   * `open`: what the categories add up to. `here` and `elsewhere`: how many of the unread ones concern the user themselves, in this
+   * and in their other companies.
+   */
+  getUnreadMessage: { unreadCount: number; open?: number; message: string; here?: number; elsewhere?: number }
 }
 
 /** Server notices and bulletins. */

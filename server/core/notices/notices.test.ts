@@ -94,22 +94,22 @@ test('what was listed counts as read, what belongs to another organization waits
   send(there, '那里')
   send(null, '给您')
   expect([await unread(here), await unread(there)]).toEqual([
-    { unreadCount: 2, message: '给您' },
-    { unreadCount: 2, message: '给您' },
+    { unreadCount: 2, open: 2, message: '给您' },
+    { unreadCount: 2, open: 2, message: '给您' },
   ])
 
   expect((await listed(both, `&organizationId=${here}`)).map(({ name }) => name).slice(0, 2)).toEqual(['给您', '这里'])
   expect([await unread(here), await unread(there)]).toEqual([
-    { unreadCount: 0, message: '' },
-    { unreadCount: 1, message: '那里' },
+    { unreadCount: 0, open: 0, message: '' },
+    { unreadCount: 1, open: 1, message: '那里' },
   ])
 
   // The edition for projects asks by a type of its own, and has the same portal.
   office.office.notices.send([id], { typeCode: 'BULLETIN', name: '放假安排', asks: false, organizationId: here })
   const ofProjects = (await me('GET', `message/notice/unread/count?type=1&organizationId=${here}`)).data
   expect([ofProjects, await unread(here)]).toEqual([
-    { unreadCount: 1, message: '放假安排', here: 1 },
-    { unreadCount: 1, message: '放假安排', here: 1 },
+    { unreadCount: 1, open: 1, message: '放假安排', here: 1 },
+    { unreadCount: 1, open: 1, message: '放假安排', here: 1 },
   ])
 
   const category = async (organizationId: number) =>
@@ -158,6 +158,9 @@ test('a decision is counted everywhere until it is done; an appointment, an answ
       (await me('GET', `message/notice/unread/count?organizationId=${place}`)).data as Record<string, number>
     const own = (await me('GET', 'organization/own/list')).data.find((it: { id: number }) => it.id === there)
     const [now, later] = [await unread(there), await unread(here)]
+    const tiles = (await me('GET', `message/type/list?type=0,1&pageSize=-1&organizationId=${there}`)).data.records
+    const sum = tiles.reduce((sum: number, { messageNumber }: { messageNumber: number }) => sum + messageNumber, 0)
+    expect(now.open, 'the entrance and the tiles behind it say the same').toBe(sum)
     return [now.unreadCount, now.here, later.elsewhere, own.waits]
   }
   expect(await counts()).toEqual([19, 16, 16, 16])

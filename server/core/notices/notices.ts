@@ -560,18 +560,24 @@ export const openNotices = (
       })
     },
 
-    /** Each category that holds something: its newest, and how many are unread, or tell of a paper that still waits for an answer. */
+    /** Of each category how many are unread, or tell of a paper that still waits for an answer. */
+    open: (userId: UserId, organizationId: Place) =>
+      remembered(userId, `open ${organizationId}`, () => {
+        const { text, values } = mine(userId, organizationId)
+        const found = query<{ category: number; n: number }>(
+          `SELECT category, sum(max(unread, 1)) n FROM (
+             SELECT category, sum(unread) unread FROM (
+               SELECT category, text, unread FROM ${unreadOnes} WHERE ${text} AND unread UNION ALL
+               SELECT category, text, 0 FROM notice AS n INDEXED BY notice_counted WHERE ${text} AND counts AND counts > ? AND NOT unread
+             ) JOIN notice_text t ON t.id = text GROUP BY category, ifnull(linkId, -t.id)
+           ) GROUP BY category`,
+        ).all(...values, ...values, Date.now())
+        return new Map(found.map(({ category, n }) => [codes[category], n]))
+      }),
+
+    /** Each category that holds something: its newest, and how many are open. */
     categories(userId: UserId, organizationId: Place) {
-      const { text, values } = mine(userId, organizationId)
-      const found = query<{ category: number; n: number }>(
-        `SELECT category, sum(max(unread, 1)) n FROM (
-           SELECT category, sum(unread) unread FROM (
-             SELECT category, text, unread FROM ${unreadOnes} WHERE ${text} AND unread UNION ALL
-             SELECT category, text, 0 FROM notice AS n INDEXED BY notice_counted WHERE ${text} AND counts AND counts > ? AND NOT unread
-           ) JOIN notice_text t ON t.id = text GROUP BY category, ifnull(linkId, -t.id)
-         ) GROUP BY category`,
-      ).all(...values, ...values, Date.now())
-      const open = new Map(found.map(({ category, n }) => [codes[category], n]))
+      const open = this.open(userId, organizationId)
       return codes.flatMap(code =>
         newest(userId, organizationId, code).map(({ id }) => ({
           code,

@@ -79,6 +79,7 @@ export default ({ office, serve }: FeatureContext) => {
         const places = office.staff.organizationsOf(user.id).map(({ id }) => id)
         return {
           unreadCount: n,
+          open: [...notices.open(user.id, query.organizationId).values()].reduce((sum, count) => sum + count, 0),
           message: id ? notices.title(notices.get(user.id, id)!) : '',
           here: sum([null, ...places.filter(isHere)]),
           elsewhere: sum(places.filter(place => !isHere(place))),

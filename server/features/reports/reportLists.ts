@@ -20,7 +20,7 @@ export const serveLists = (
   { office, serve }: FeatureContext,
   { reports, personOf, itemOf, mayRead, mayCorrect }: Reports,
 ) => {
-  const { staff } = office
+  const { staff, notices } = office
   /** What a card shows of it: hundreds may come in one day. */
   const cardOf = (report: Stored<Report>): ReportListItem => {
     const last = Math.max(...reportKindOf(report.reportType)!.lines.map(([at]) => at))
@@ -101,6 +101,7 @@ export const serveLists = (
     reportDetail({ params, user, organizationId }) {
       const report = reports.get(params.id) ?? refuse('汇报不存在', codes.notFound)
       if (!mayRead(report, user.id)) refuse('权限不足', codes.noRight)
+      notices.readElsewhere(user.id, report.id)
       return {
         ...itemOf(report),
         organizationName: staff.companyFor(user.id, report.organizationId),

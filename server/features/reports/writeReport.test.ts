@@ -3,6 +3,8 @@ import { dataCenterApi, noticeApi, reportApi } from '~/model/api'
 import { boss, brand, head, reportOffice, tech } from '~/tests/reportOffice'
 
 const { office, at, idOf, templateOf, write } = reportOffice()
+const waiting = async () =>
+  (await office().ask(head, () => noticeApi.getUnreadMessage({ organizationId: '' } as never))).data.unreadCount
 
 test('a report is written, read once, and closed to others', async () => {
   expect((await write(tech, 1, { doneWork: '装台', nextPlan: '' })).msg).toBe('明日工作计划不能为空')
@@ -35,6 +37,9 @@ test('a report is written, read once, and closed to others', async () => {
   })
   await office().as(brand)('PUT', `report/${data.id}/mark/read`, {})
   expect((await inbox(0)).total).toBe(1)
+  const before = await waiting()
+  await office().as(head)('GET', `report/${data.id}/detail?`)
+  expect(await waiting(), 'no red number for what they have read').toBe(before - 1)
   await office().as(head)('PUT', `report/${data.id}/mark/read`, {})
   expect([(await inbox(0)).total, (await inbox(1)).total]).toEqual([0, 1])
   expect((await office().as(brand)('GET', `report/${data.id}/detail?`)).code).toBe(403)
@@ -53,8 +58,6 @@ test('a mistyped report makes way for the next one, a second one counts beside i
       .data
   const written = async () => (await office().as(tech)('GET', `report/template/${id}`)).data.periods[0].written
   expect(await written()).toBeUndefined()
-  const waiting = async () =>
-    (await office().ask(head, () => noticeApi.getUnreadMessage({ organizationId: '' } as never))).data.unreadCount
   const before = await waiting()
   const { data: first } = await sell('420,000')
   expect(await written()).toBe(first.id)
