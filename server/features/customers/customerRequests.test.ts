@@ -194,6 +194,7 @@ test('whom a leaver has deleted within a month waits with their other customers,
   for (const [at, name] of ['老客', '前客', '新客', '在手'].entries())
     await add(both, { name, phone: `1350571200${at}` })
   expect((await add(both, { name: '错客', phone: '13505712003' })).msg).toBe('添加成功！联系方式与客户“在手”相同')
+  for (const name of ['前台', '前台', '经理']) await add(both, { name, phone: '02163210000' })
   await add(both, { name: '外客', organizationId: elsewhere })
   await add(tech, { name: '别客', phone: '13505712004' })
   const all = [...(await list(boss, 'origin=0&pageSize=99'))!.records, ...(await list(sister, 'origin=0'))!.records]
@@ -207,15 +208,15 @@ test('whom a leaver has deleted within a month waits with their other customers,
     deleted.change(deleted.find().find(customer => customer.name === name)!.id, { deletedTime })
   change('老客', Date.now() - 31 * 86_400_000)
   change('前客')
-  await remove('新客', '错客', '外客', '别客')
+  await remove('新客', '错客', '前台', '经理', '外客', '别客')
   const others = (await names(boss, waiting))!
   expect(await names(tech)).not.toContain('别客')
 
   leave(both)
-  expect((await names(boss, waiting))!.filter(name => !others.includes(name))).toEqual(['在手', '新客'])
+  expect((await names(boss, waiting))!.filter(name => !others.includes(name))).toEqual(['经理', '前台', '在手', '新客'])
   expect(await names(tech)).toContain('别客')
   expect(await names(sister, 'origin=0')).not.toContain('外客')
   const newest = async (who: string) =>
     ((await office.as(who)('GET', 'message/notice/list?typeCode=NOTICE')).data.records as NoticeRecord[])[0].name
-  expect([await newest(boss), await newest(tech)]).toEqual(['宋嘉宁已离职，有2位客户待分配', '1位客户重新由您跟进'])
+  expect([await newest(boss), await newest(tech)]).toEqual(['宋嘉宁已离职，有4位客户待分配', '1位客户重新由您跟进'])
 })

@@ -2,6 +2,7 @@ import type { OwnCustom } from '~/model/records/customers'
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { nowText, getFormattedDate } from '~/model/rules/dates'
 import { dayAfter } from '~/model/rules/dayMinutes'
+import { isMobile } from '~/model/rules/mobileNumbers'
 import { noticeTypes } from '~/model/rules/noticeTypes'
 import { plainName } from '~/model/rules/nameSearch'
 import { phoneNumber } from '~/model/rules/phoneNumber'
@@ -113,11 +114,14 @@ export const openCustomers = ({ store, staff, notices }: Pick<Office, 'store' | 
         },
       )
   }
-  /** What a leaver has deleted within the last month is there again, unless it stood there twice. Answers who looks after it, once for each. */
+  /** What a leaver has deleted within the last month is there again, unless it stood there twice; a landline is that of a whole firm. Answers who looks after it, once for each. */
   const bringBack = ({ userId: deletedBy, organizationId, time }: Left) =>
     deleted
       .find({ deletedBy, organizationId, deletedTime: { from: time - deletionsWait } })
-      .filter(({ userId, phone }) => !customers.first({ userId, organizationId, phone }))
+      .filter(
+        ({ userId, phone, name }) =>
+          !customers.first({ userId, organizationId, phone, ...(isMobile(phone) ? {} : { name }) }),
+      )
       .map(({ id, customerId, deletedBy: _, deletedTime: __, ...customer }) => {
         deleted.remove(id)
         return customers.add(customer, customerId).userId

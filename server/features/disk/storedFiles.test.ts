@@ -198,19 +198,22 @@ test('who stays in a space takes nothing along, so what they have removed stays 
   }
 })
 
-test('what a leaver has put into a space by a slip and removed at once stays away, and so do photos of theirs', async () => {
+test('what a leaver has put into a space by a slip and removed at once stays away, and so do their photos in others’ albums', async () => {
   const { staff } = office().office
   const { spaces, entries } = openDisk(office().office)
   const [space, album] = [await spaceOf(owner, '团建', member, other), await spaceOf(owner, '聚餐', member, other)]
   const [slip, photo] = [await put(member, space, '工资表.pdf'), await put(member, album, '合影.jpg')]
-  spaces.change(album, { diskType: diskTypes.album })
-  entries.change(photo.id, { createTime: '2026-01-05 09:00:00' })
+  const premieres = await spaceOf(member, '首演', other)
+  const curtain = await put(member, premieres, '谢幕.jpg')
+  for (const id of [album, premieres]) spaces.change(id, { diskType: diskTypes.album })
+  for (const { id } of [photo, curtain]) entries.change(id, { createTime: '2026-01-05 09:00:00' })
   const own = await spaceOf(member, '巡演', other)
   const [plan, wrong] = [await put(member, own, '行程.pdf'), await put(member, own, '病历.pdf')]
-  for (const { id } of [slip, photo, wrong]) await office().ask(member, () => cloudDiskApi.delSpaceFile(id))
+  for (const { id } of [slip, photo, curtain, wrong]) await office().ask(member, () => cloudDiskApi.delSpaceFile(id))
   entries.change(wrong.id, { removed: Date.now() - 60_000 })
   await office().ask(member, () => cloudDiskApi.delShareSpace(own))
   staff.endPlace(staff.memberships.first({ userId: idOf(member) })!)
   expect([await inFolder(other, space), await inFolder(other, album)]).toEqual([[], []])
+  expect(await inFolder(other, premieres), 'they had made the album for all').toMatchObject([{ id: curtain.id }])
   expect(await inFolder(other, own), 'as it was when they dissolved it').toMatchObject([{ id: plan.id }])
 })

@@ -138,9 +138,10 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
   /** What a leaver has taken away from others is there again, as it was. Answers the spaces that they had dissolved. */
   const bringBack = ({ userId, time }: Left, isLeft: (space: Space) => boolean) => {
     const all = entries.find({ removedBy: userId, removed: { from: time - deletionsWait } })
-    /** Put there by a slip, or a photo of theirs: nobody was to have it. */
-    const isTheirs = ({ diskType }: Space, { creatorId, createTime, removed = 0 }: Entry) =>
-      creatorId === userId && (diskType === diskTypes.album || removed - readMoment(createTime).getTime() < 86_400_000)
+    /** Put there by a slip, or a photo of theirs in an album of others: nobody was to have it. */
+    const isTheirs = ({ diskType, ownerId }: Space, { creatorId, createTime, removed = 0 }: Entry) =>
+      creatorId === userId &&
+      ((diskType === diskTypes.album && ownerId !== userId) || removed - readMoment(createTime).getTime() < 86_400_000)
     return [...new Set(all.map(({ spaceId }) => spaceId))].flatMap(spaceId => {
       const space = spaces.get(spaceId)
       if (!space || space.spaceType === spaceTypes.own || !isLeft(space)) return []
