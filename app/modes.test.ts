@@ -1,12 +1,14 @@
-import { type Component, createSSRApp } from 'vue'
+import { type Component, createSSRApp, ref } from 'vue'
 import { renderToString } from 'vue/server-renderer'
 import { expect, test, vi } from 'vitest'
 import type { DeviceRow } from '~/model/records/equipment'
+import { byShifts, fixedHours, freeHours } from '~/model/rules/attendance/clockTypes'
 import { columnsOf, kinds, modes } from '~/model/rules/devices'
 import type { Field } from '~/model/rules/formFields'
 import { added, changed } from '~/model/rules/questionnaireDesign'
 import { fieldTypes } from '~/model/rules/templateFields'
 import FieldControl from './common/form/FieldControl.vue'
+import DayCards from './features/attendance/statistics/DayCards.vue'
 import { factOf } from './features/equipment/live/readingTexts'
 import QuestionAnswer from './features/party/questionnaires/QuestionAnswer.vue'
 import QuestionDesign from './features/party/questionnaires/QuestionDesign.vue'
@@ -76,3 +78,20 @@ test.each(Object.keys(kinds).map(Number))(
     expect(both).toEqual(both.map(([title]) => [title, onCard.get(title)]))
   },
 )
+
+test.each([
+  ['fixed hours', fixedHours, ['09:00', '18:00'], '09:00上班正常(08:46)18:00下班正常(18:19)'],
+  ['free hours', freeHours, ['00:00', '23:59'], '上班正常(08:46)下班正常(18:19)'],
+  ['a duty of 24 hours', byShifts, ['08:00', '07:59'], '08:00上班正常(08:46)07:59次日下班正常(18:19)'],
+])('a day of %s tells of set times only where there are some', async (_, clockType, [from, to], says) => {
+  const detail = {
+    standardClockInTime: from,
+    standardClockOutTime: to,
+    clockInTime: '2027-01-07 08:46:00',
+    clockOutTime: '2027-01-07 18:19:00',
+    clockInResult: 1,
+    clockOutResult: 1,
+  }
+  const day = { day: ref({ clockType, attendanceDetails: [detail] }), outside: ref([]), failed: ref(), waits: ref() }
+  expect(await read(DayCards, { day })).toContain(`-${says}`)
+})

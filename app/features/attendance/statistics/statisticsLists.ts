@@ -2,7 +2,7 @@ import { attendanceApi } from '~/model/api'
 import type { Id } from '~/model/api/service'
 import type { CommutingDayRecord, DayFault, PersonRow } from '~/model/records/attendance'
 import { dateTypes, overtimeAccounts } from '~/model/rules/attendance/clockRuleSettings'
-import { outOfOffice } from '~/model/rules/attendance/clockTypes'
+import { freeHours, outOfOffice } from '~/model/rules/attendance/clockTypes'
 import { kindOf } from '~/model/rules/applicationForms'
 import { countedAsLeave, leave, outing, reclock, trip } from '~/model/rules/applicationTypes'
 import type { Option } from '~/model/rules/formFields'
@@ -69,7 +69,9 @@ const ownDays = (rows: CommutingDayRecord[], state: number): Line[] => {
     key: `${day.standardDate} ${at}`,
     title:
       dayText(day.standardDate) +
-      (isExtraSpan(day.clockTimeIntervalId) ? '' : ` ${day.standardClockInTime}-${day.standardClockOutTime}`),
+      (isExtraSpan(day.clockTimeIntervalId) || day.clockType === freeHours
+        ? ''
+        : ` ${day.standardClockInTime}-${day.standardClockOutTime}`),
     says:
       day.isNormal === dayStates.normal
         ? '正常'
