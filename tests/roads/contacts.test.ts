@@ -268,6 +268,22 @@ test('who stands in the company where nobody asks them to clock is led to the ot
   await top(me).locator('.clock-range').getByText('海澜文旅有限公司').or(isFree).waitFor()
 })
 
+test('below the figures of one company stands no other name', async () => {
+  const me = await phone()
+  await logIn(me, '13900000001')
+  await press(me, '海澜文化集团')
+  await press(me, '确认选择')
+  await says(me, '选择成功')
+  await me.getByRole('button', { name: '工作台' }).click()
+  await top(me).getByText('数据中心', { exact: true }).click()
+  await top(me).getByText('组织机构', { exact: true }).click()
+  await me.getByRole('radio', { name: '海澜文旅有限公司' }).click()
+  await me.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await top(me).getByRole('button').filter({ hasText: '海澜文旅有限公司' }).waitFor()
+  await top(me).getByText('本周暂无演出汇报').waitFor()
+  await expect.poll(() => top(me).innerText()).not.toContain('海澜文化集团')
+})
+
 test('a picker keeps its own ticks: a second one, above it or in another window, changes nobody else’s', async () => {
   const boss = await as(manager)
   const ticked = (page: Page) => top(page).getByRole('checkbox', { checked: true })
