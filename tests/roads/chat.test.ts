@@ -121,6 +121,8 @@ test('the next start shows the chats before messaging is there, and opens the on
 
 test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   const [one, other] = await Promise.all([as(ma), as(dong)])
+  // Whoever goes this road again still has the group of the first time.
+  const name = `彩排小组${Date.now()}`
   await chatWith(one, '谢天宇', '董婉清')
   await field(one).pressSequentially('@')
   // Also on a phone that is only learning how names are spelled.
@@ -146,14 +148,14 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await top(one).getByText('已选择联系人1').waitFor()
   await one.getByRole('button', { name: '取消' }).click()
   await top(one).getByText('3人').waitFor()
-  await one.getByRole('textbox', { name: '群聊名称' }).fill('彩排小组')
+  await one.getByRole('textbox', { name: '群聊名称' }).fill(name)
   // A tapped notice of another chat takes the focus from the name, which is still this group's.
   const { userId } = await stored(other, 'imLoginResponse')
   await one.evaluate(target => {
     const opens = `/pages/conversation/ConversationPage?type=0&target=${target}&line=0`
     navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data: { opens } }))
   }, userId)
-  await other.getByRole('heading', { name: '彩排小组' }).waitFor()
+  await other.getByRole('heading', { name }).waitFor()
   await top(one).getByRole('heading', { name: '董婉清' }).waitFor()
   await one.goBack()
   await top(one).getByText('3人').waitFor()
@@ -167,8 +169,11 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await one.getByRole('button', { name: '详情' }).click()
   await one.getByRole('button', { name: '移除成员' }).click()
   await top(one).getByRole('checkbox', { name: '谢天宇' }).click()
+  // Nobody is removed before the phone has its line again.
+  const isHeard = new Promise(done => one.on('websocket', line => line.on('framereceived', done)))
   await one.reload()
   await top(one).getByRole('checkbox', { name: '谢天宇', checked: true }).waitFor()
+  await isHeard
   await one.getByRole('button', { name: '移除', exact: true }).click()
   await top(one).getByText('2人').waitFor()
   await top(one).getByRole('button', { name: '返回' }).click()
@@ -179,14 +184,14 @@ test('a group: everybody mentioned, renamed, dismissed for all', async () => {
   await openAbove(other, '/subpkgRoomClient/pages/customerContact/addclient', {})
   await top(other).getByLabel('姓名').fill('沈灯光')
   await one.getByRole('button', { name: '解散群聊' }).click()
-  await one.getByRole('alertdialog').getByText('“彩排小组”解散后将无法恢复').waitFor()
+  await one.getByRole('alertdialog').getByText(`“${name}”解散后将无法恢复`).waitFor()
   await one.getByRole('button', { name: '解散', exact: true }).click()
   await says(other, '马骏解散了群组')
   await expect.poll(() => top(other).getByLabel('姓名').inputValue()).toBe('沈灯光')
   await other.goBack()
   await top(other).getByText('马骏解散了群组').waitFor()
   await top(one).getByText('系统消息').waitFor()
-  await expect.poll(() => top(one).getByText('彩排小组').count()).toBe(0)
+  await expect.poll(() => top(one).getByText(name).count()).toBe(0)
 })
 
 test('pictures, files and voice arrive and open', async () => {
