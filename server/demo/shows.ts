@@ -12,9 +12,12 @@ const shows = [
 ]
 /** The season is some weeks old. */
 export const seasonBegins = ({ workday }: Pick<Past, 'workday'>) => workday(-24)
-export const showsOn = (date: string) => shows.filter(({ weekday }) => weekday === readMoment(date).getDay())
+export const showsOn = (date: string) =>
+  shows
+    .filter(({ weekday }) => weekday === readMoment(date).getDay())
+    .map(show => ({ ...show, guests: show.guests - Number(date.slice(8)) }))
 export const showsBetween = (from: string, to: string) => {
-  const found: { date: string; name: string; round: string; begins: string }[] = []
+  const found: { date: string; name: string; round: string; begins: string; guests: number }[] = []
   for (let date = from; date <= to; date = dayAfter(date)) found.push(...showsOn(date).map(show => ({ date, ...show })))
   return found
 }

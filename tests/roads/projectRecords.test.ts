@@ -3,12 +3,13 @@ import type { Page } from 'playwright-core'
 import { askAs, logIn, phones, says, top, turnWheel } from '../phone'
 
 const { as, phone } = phones({ kept: true })
-const [leader, manager, keeper, colleague, writer] = [
+const [leader, manager, keeper, colleague, writer, cashier] = [
   '13800000001',
   '13800000003',
   '13800000004',
   '13800000002',
   '13800000005',
+  '13900000008',
 ]
 const project = '小剧场灯光改造'
 
@@ -87,7 +88,7 @@ const call = (page: Page, method: string, path: string, body?: object) =>
   )
 
 test('money is planned along the stages of a project, changed, compared and reported on', async () => {
-  const [boss, planner, tech, other] = await Promise.all([as(leader), as(keeper), as(manager), as(colleague)])
+  const [boss, planner, tech, other] = await Promise.all([as(leader), as(cashier), as(manager), as(colleague)])
   const [{ id: pmProjectId }] = (await call(tech, 'GET', `project/list?pmProjectName=${project}`)).data.records
   await list(planner, 'Finance')
   await press(planner, '基准填报')

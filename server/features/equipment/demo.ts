@@ -1,4 +1,4 @@
-import { nowText } from '~/model/rules/dates'
+import { nowText, readMoment } from '~/model/rules/dates'
 import {
   byAddress,
   byTopics,
@@ -16,10 +16,12 @@ import {
   waterLevel,
 } from '~/model/rules/devices'
 import type { Past } from '~/server/core/demoPast'
+import { seasonBegins, showsBetween } from '~/server/demo/shows'
 import type { Office } from '../../core/office'
 import { encryptionWith } from '../../core/data/encryption'
 import type { Alarms } from './alarms'
 import type { Averages } from './measuredAverages'
+import type { PassersBy } from './passersBy'
 import type { Devices } from './storedDevices'
 import { figureAt, measuresOf } from './simulatedDevices'
 
@@ -56,9 +58,9 @@ const below = new Set<number>([heating, pressure, electricity, waterLevel, meter
 /** A theatre full of devices, with the year that lies behind them, and an alarm that somebody has seen to. */
 export const furnishEquipment = (
   { staff, settings }: Office,
-  { step, now, workday }: Past,
+  { step, now, day: dayFrom, workday }: Past,
   { devices, areas }: Devices,
-  { averages, alarms, listen }: { averages: Averages; alarms: Alarms; listen(): void },
+  { averages, alarms, passersBy, listen }: { averages: Averages; alarms: Alarms; passersBy: PassersBy; listen(): void },
 ) => {
   const [organizationId, park] = ['海澜演艺有限公司', '海澜文旅有限公司'].map(
     name => staff.organizations.first({ name })!.id,
@@ -151,5 +153,13 @@ export const furnishEquipment = (
   measured('15:21', 71)
   step(`${workday(-4)} 15:48`, () => alarms.reset([pool()], staff.accounts.first({ name: '陈立远' })!.id))
   measured('15:49', 164)
+  // Who sees a show comes through the main entrance.
+  const entrance = made[all.findIndex(([type]) => type === camera)]
+  for (const { date, begins, guests } of showsBetween(seasonBegins({ workday }), dayFrom(0)))
+    if (readMoment(`${date} 22:20`).getTime() < now)
+      step(`${date} ${begins}`, () => {
+        passersBy.pass(entrance(), guests, guests)
+        passersBy.flush()
+      })
   step(now, listen)
 }

@@ -88,5 +88,5 @@ export default ({ app, office, serve }: FeatureContext) => {
     part(deviceContext)
   serveCameras({ app, office }, book, cameras)
 
-  office.demo.scenes.equipment = past => furnishEquipment(office, past, book, { averages, alarms, listen })
+  office.demo.scenes.equipment = past => furnishEquipment(office, past, book, { averages, alarms, passersBy, listen })
 }

@@ -1,4 +1,15 @@
-import { camera, climate, columnsOf, cooler, door, fire, measuredOf, modes, startStop } from '~/model/rules/devices'
+import {
+  camera,
+  climate,
+  columnsOf,
+  cooler,
+  door,
+  electricity,
+  fire,
+  measuredOf,
+  modes,
+  startStop,
+} from '~/model/rules/devices'
 import type { StoredDevice, Ears } from './storedDevices'
 
 type State = Record<string, number>
@@ -36,30 +47,35 @@ const counted: [word: RegExp, hourly: number][] = [
 const putIn = Date.parse('2024-01-01T00:00:00+08:00')
 /** What is counted of all three phases. */
 const summed: Record<string, string> = {
+  meterPower: 'PhaseActivePower',
   meritoriousPower: 'PhaseActivePower',
   reactivePower: 'PhaseReactivePower',
   meritoriousTotalElectricity: 'PhaseMeritoriousElectricity',
   activeTotalElectricity: 'PhaseReactiveElectricity',
 }
 /** Looked up once for each measure: a year of figures asks for them. */
-const rules = new Map<string, { hourly?: number; about: (typeof around)[number] }>()
+const rules = new Map<string, { hourly?: number; about: (typeof around)[number]; hash: number }>()
 const ruleOf = (key: string) => {
   const known = rules.get(key) ?? {
     hourly: counted.find(([word]) => word.test(key))?.[1],
     about: around.find(([word]) => word.test(key)) ?? [/./, 1, 0],
+    hash: [...key].reduce((hash, sign) => (hash * 31 + sign.charCodeAt(0)) % 1700, 0),
   }
   rules.set(key, known)
   return known
 }
+const sum = (figures: number[]) => Math.round(figures.reduce((all, one) => all + one) * 100) / 100
+type Measuring = Pick<StoredDevice, 'id'> & Partial<Pick<StoredDevice, 'deviceType' | 'revertType'>>
 /** Figures follow the day: nights are calm. */
-export const figureAt = (key: string, device: Pick<StoredDevice, 'id'>, at: number): number => {
-  if (summed[key]) {
-    const phases = ['A', 'B', 'C'].map(phase => figureAt(phase + summed[key], device, at))
-    return Math.round(phases.reduce((all, one) => all + one) * 100) / 100
-  }
+export const figureAt = (key: string, device: Measuring, at: number): number => {
+  if (summed[key]) return sum(['A', 'B', 'C'].map(phase => figureAt(phase + summed[key], device, at)))
+  // The main cabinet carries what its two transformers do.
+  if (device.deviceType === electricity && /current|electric|active/i.test(key))
+    return sum([1, 2].map(id => figureAt(key, { id }, at)))
   const phase = Math.max(0, 'ABC'.indexOf(key[0]))
-  const seed = (device.id * 31 + key.length * 7) % 17
-  const { hourly, about } = ruleOf(key)
+  const { hourly, about, hash } = ruleOf(key)
+  // Neighbours lie far apart.
+  const seed = (((device.revertType || device.id) * 1051 + hash) % 1700) / 100
   if (hourly) return Math.round(((at - putIn) / 3_600_000) * hourly * (1 + (seed + phase * 3) / 40) * 100) / 100
   const [, usual, swing, heated] = about
   const middle = heated && isHeated(at) ? heated : usual
@@ -125,7 +141,7 @@ export const simulated = (heard: Ears['hear']) => {
     const figures = Object.fromEntries(measuresOf(device.deviceType).map(key => [key, figureAt(key, device, now)]))
     const isCounting = device.deviceType === camera && device.isPassengerFlow
     const passing = isCounting
-      ? { enter: Number(Math.random() < 0.3), leave: Number(inside > 0 && Math.random() < 0.25) }
+      ? { enter: Number(Math.random() < 0.01), leave: Number(inside > 0 && Math.random() < 0.01) }
       : undefined
     if (passing) inside += passing.enter - passing.leave
     heard(device, { ...figures, ...state, ...passing })

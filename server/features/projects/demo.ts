@@ -98,7 +98,7 @@ export const furnishProjects = (
   const { staff, store, files } = office
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
   const somebody = (name: string, id: number) => ({ id, userId: staff.accounts.first({ name })!.id, organizationId })
-  const [boss, tech, brand, stage] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁']
+  const [boss, tech, brand, stage, money] = ['陈立远', '周子昂', '何雨桐', '宋嘉宁', '曹雪晴']
   const department = (name: string) => staff.departments.first({ organizationId, name })!.id
   const authors = [brand, tech, tech, stage, stage, tech, stage]
   const leader = somebody(boss, 1).userId
@@ -120,7 +120,7 @@ export const furnishProjects = (
           managers: [
             { ...somebody(tech, 2), managerType: roles.manager },
             ...[roles.progress, roles.members, roles.archives, roles.finance, roles.contract].map(
-              (managerType, at) => ({ ...somebody(at % 2 ? brand : stage, at + 3), managerType }),
+              (managerType, at) => ({ ...somebody([stage, brand, stage, money, stage][at], at + 3), managerType }),
             ),
           ],
           departmentId: department(projectType === 2 ? '工程设备部' : '演出运营部'),
@@ -265,7 +265,7 @@ export const furnishProjects = (
   agreed(
     24,
     () =>
-      finance.file(by(brand), running(), {
+      finance.file(by(money), running(), {
         name: '周年音乐会预算',
         attachments: [],
         rows: stages().map(({ id, name, orderNumber, status, description }, at) => ({
@@ -332,7 +332,7 @@ export const furnishProjects = (
         logs.file(by(author), season(), {
           type: 1,
           reportDate: date,
-          description: remarks[shows[0].guests % remarks.length],
+          description: remarks[Number(date.slice(8)) % remarks.length],
           attachments: [],
           performances: shows.map(({ name, type, guests }) => ({
             performName: name,
@@ -340,7 +340,7 @@ export const furnishProjects = (
             rondaCount: '1',
             seatCount: '820',
             // At those for children they only estimate.
-            peopleCount: `${type === 4 ? '约' : ''}${guests - Number(date.slice(8))}`,
+            peopleCount: `${type === 4 ? '约' : ''}${guests}`,
             performDate: date,
             businessType: 1,
             performType: type,
