@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import * as apis from '~/model/api'
-import { dataCenterApi, pmDailyRecordApi } from '~/model/api'
+import { dataCenterApi, deviceApi, noticeApi, personnelApi, pmDailyRecordApi, reportApi } from '~/model/api'
 import type { Line } from '~/model/api/service'
 import type { OrganizationId } from '~/model/records/ids'
 import { leave, outing, trip } from '~/model/rules/applicationTypes'
@@ -130,6 +130,61 @@ test('no two colleagues report the same', () => {
   expect(office.office.store.query(copied).all()).toEqual([])
 })
 
+test('day reports tell of what comes again on any day, and are read in the morning', () => {
+  const { query } = office.office.store
+  const ofDays = `FROM "report records" WHERE data ->> 'reportType' = 1`
+  const words = query<string>(`SELECT DISTINCT data ->> '$.reportParams' ${ofDays}`).pluck().all()
+  expect(words.length).toBeGreaterThan(50)
+  expect(words.filter(text => /周[一二三四五六日末内]|终稿|假期/.test(text))).toEqual([])
+  const times = query<string>(
+    `SELECT DISTINCT substr(value, 12, 2) FROM (SELECT data ${ofDays}), json_each(data, '$.readTimes')`,
+  )
+  expect(times.pluck().all().sort()).toEqual(['08', '09'])
+})
+
+test('work goes on after days off, and no three shows in a row went the same', () => {
+  const { query } = office.office.store
+  const again = query<number>(
+    `SELECT avg(done = before) FROM (SELECT data ->> '$.reportParams[0].value' done, lag(data ->> '$.reportParams[0].value') OVER own before,
+       julianday(data ->> 'reportDate') - julianday(lag(data ->> 'reportDate') OVER own) days FROM "report records" WHERE data ->> 'reportType' = 1
+       WINDOW own AS (PARTITION BY data ->> 'userId', data ->> 'organizationId' ORDER BY data ->> 'reportDate')) WHERE days = 3`,
+  )
+  expect(again.pluck().get()).toBeLessThan(0.3)
+  const logs = query<string>(
+    `SELECT data ->> 'description' FROM "pm daily record records" ORDER BY data ->> 'createTime'`,
+  )
+  const told = logs.pluck().all()
+  expect(told.filter((text, at) => at > 1 && text === told[at - 1] && text === told[at - 2])).toEqual([])
+})
+
+test('the companies wait for neither reports nor pay of the chairman, who only reads their figures', async () => {
+  const chairman = '顾怀瑾'
+  const [startDate, endDate] = [-1, 0].map(days => `${dayAfter(formatDate(new Date()), days)} 00:00:00`)
+  for (const who of [boss, sister]) {
+    for (const { reportTemplateVo } of await granted(office.ask(who, () => reportApi.statistics()))) {
+      const asked = { templateId: reportTemplateVo.id, startDate, endDate }
+      const missing = (await granted(office.ask(who, () => reportApi.statisticsList(asked)))).flatMap(
+        it => it.noReportUsers,
+      )
+      expect(missing.filter(({ name }) => name === chairman)).toEqual([])
+    }
+    const payees = await granted(office.ask(who, () => personnelApi.queryuser({})))
+    expect(payees.find(({ name }) => name === chairman)?.personWages).toBeTruthy()
+  }
+})
+
+test('no notice was read by more people than it went to, its visitor among them', async () => {
+  const chairman = '13900000001'
+  const { records } = await granted(office.ask(chairman, () => noticeApi.querybulletin({})))
+  expect(records.length).toBeGreaterThan(0)
+  for (const { id } of records) await granted(office.ask(chairman, () => noticeApi.querybulletinlist(id)))
+  const readers = `(SELECT count(*) FROM "membership records" place WHERE place.data ->> 'organizationId' = notice.data ->> 'organizationId')`
+  const found = office.office.store.query(
+    `SELECT times, ${readers} FROM bulletin_read JOIN "bulletin records" notice ON id = bulletin WHERE times > ${readers}`,
+  )
+  expect(found.all()).toEqual([])
+})
+
 test('the shows that were announced for a week are those that its logs tell of', async () => {
   const monday = dayAfter(formatDate(new Date()), -7 - ((new Date().getDay() + 6) % 7))
   const [from, to] = [`${monday} 00:00:00`, `${dayAfter(monday, 6)} 23:59:59`]
@@ -141,6 +196,10 @@ test('the shows that were announced for a week are those that its logs tell of',
   )
   expect(performDetails.length).toBeGreaterThan(3)
   expect(analysis).toContain(`、${performDetails.length}场，`)
+  const [{ enterPeopleTotal }] = (
+    await granted(office.ask(boss, () => deviceApi.getpassengerflow({ startTime: from, endTime: to })))
+  ).records
+  expect(analysis, 'who came was seen at the entrance').toContain(`观众${enterPeopleTotal}人次，`)
 })
 
 test('whoever heads the group reads what it has sold itself, and with its companies', async () => {

@@ -8,10 +8,10 @@ import type { Office } from '../../core/office'
 import type { Disk } from './storedFiles'
 
 /** Papers and pictures of a concert, as its people share them. */
-export const furnishDisk = (office: Office, { step, workday, shiftOn }: Past, disk: Disk) => {
+export const furnishDisk = (office: Office, { step, workday }: Past, disk: Disk) => {
   const { staff } = office
   const organizationId = staff.organizations.first({ name: '海澜演艺有限公司' })!.id
-  const [boss, head, tech, brand, planner] = ['陈立远', '林晓雯', '周子昂', '何雨桐', '宋嘉宁'].map(
+  const [boss, head, tech, brand, planner, manager] = ['陈立远', '林晓雯', '周子昂', '何雨桐', '宋嘉宁', '郑浩然'].map(
     name => staff.accounts.first({ name })!.id,
   )
   const space = (when: string, ownerId: UserId, name: string, diskType: number, members: UserId[]) =>
@@ -108,12 +108,13 @@ export const furnishDisk = (office: Office, { step, workday, shiftOn }: Past, di
       '五、本合同一式两份，双方签字盖章后生效。',
     ]),
   )
-  const album = space(`${workday(-10)} 18:06`, planner, '周年音乐会排练', diskTypes.album, [boss, head, tech, planner])
+  const members = [boss, head, tech, planner, manager]
+  const album = space(`${workday(-10)} 18:06`, planner, '周年音乐会排练', diskTypes.album, members)
   const photos = 7
   for (let at = 0; at < photos; at++)
     put(
-      `${workday(-9 + at)} 1${4 + (at % 4)}:${21 + at * 4}`,
-      at % 3 && shiftOn('宋嘉宁', workday(-9 + at)) ? planner : head,
+      `${workday(-4 + Math.floor(at / 2))} 1${4 + (at % 4)}:${21 + at * 4}`,
+      manager,
       [album],
       `排练${at + 1}.jpg`,
       () => (at % 2 ? pianoPhoto : stagePhoto)((at * 360) / photos, at),

@@ -5,127 +5,175 @@ import { reportKindOf } from '~/model/rules/reportForms'
 import type { Past } from '~/server/core/demoPast'
 import { seasonBegins, showsBetween } from '~/server/demo/shows'
 import type { Office } from '../../core/office'
-import type { Kind } from '../../core/data/records'
+import { kind, type Kind } from '../../core/data/records'
 import type { Report } from './storedReports'
-import type { Templates } from './reportTemplates'
+import type { Template, Templates } from './reportTemplates'
 
-/** What a day went on, and what comes next, in the words of each department: as many as it has people, so that no two say the same. */
+/**
+ * What a day went on, and what comes next, in the words of each department: at least as many as it has people, so that no
+ * two say the same, and all of it work that comes again on any day. They go up the list from day to day.
+ */
 type Work = Record<string, [done: string, next: string][]>
 const ofTheatre: Work = {
   总经理办公室: [
-    ['与江畔交响乐团确认两场音乐会的合同细节，下午开经营例会', '拜访省演出行业协会，谈校园巡演的剧场'],
-    ['审阅下季度演出计划和预算，和票务对了一遍预售', '听市场部汇报校园巡演宣传方案'],
-    ['到排练厅看合成，灯光还要再收一收', '和工程设备部定升降台检修时间'],
+    ['批了几份申请和合同，给合作院团回了电话', '去后台和观众厅转转'],
+    ['开例会，和各部门对了一遍票房和预算', '看合同和待批的申请'],
+    ['在后台和观众厅走了一圈，听大家说说难处', '开经营例会'],
   ],
   人力资源部: [
-    ['面试三位舞台技术岗候选人，两位进入复试', '整理试用期转正材料'],
-    ['核对本月考勤，找两位同事补了外出说明', '准备工资表初稿'],
-    ['更新员工手册里的调休规则，发各部门征求意见', '汇总意见，周内定稿'],
-    ['办理两位新同事入职，带他们走了一遍剧院', '安排消防和舞台安全培训'],
+    ['看请假和补卡申请，答了几位同事关于调休的问题', '更新花名册'],
+    ['和用人部门碰面试人选', '处理请假和补卡'],
+    ['更新花名册，合同快到期的先问本人意向', '和用人部门碰面试人选'],
+  ],
+  招聘组: [
+    ['筛简历，打电话约面试', '更新岗位信息'],
+    ['陪用人部门面试，评价当天录好', '继续筛简历'],
+    ['更新招聘网站上的岗位，回复应聘的人', '安排面试'],
+  ],
+  薪酬组: [
+    ['核对考勤，漏打卡的已提醒', '整理加班和调休'],
+    ['登记人员变动，社保和公积金跟着更新', '核对考勤'],
+    ['整理加班和调休，对不上的找本人核实', '登记人员变动'],
   ],
   演出运营部: [
-    ['整理舞台设备台账，完成灯光回路检查', '继续核对音响线路'],
-    ['与乐团确认装台时间，更新技术清单', '准备周末演出的人员排班'],
-    ['周末场演出顺利，散场后复位灯杆和话筒', '检修两支有杂音的无线话筒'],
-    ['跟进票务系统对账，处理两起退票', '核对周年音乐会的工作票'],
-    ['陪导演走台，记下七处换景时间', '把换景表发给各班组'],
+    ['和院团对技术要求，更新装台清单', '盯排练'],
+    ['排化妆间和后台通道的使用时间，发给各班组', '继续对装台清单'],
+    ['盯排练，把换景时间记下来发给舞台', '排化妆间'],
+  ],
+  票务组: [
+    ['对账，线上和窗口都平', '核对团体票和工作票'],
+    ['窗口值班，帮观众改签、退票', '和财务对账'],
+    ['核对团体票和工作票，座位锁好', '窗口值班'],
   ],
   舞台技术组: [
-    ['检查一号升降台的限位和护栏，记下运行读数', '把读数发给工程设备部'],
-    ['吊杆逐根试运行，更换一处磨损的钢丝绳卡', '复核配重，贴好限重牌'],
-    ['换灯泡六只，重新对了一遍面光', '清点色纸和备用灯泡'],
-    ['侧光架加固，理顺舞台两侧的线缆', '检修两支有杂音的无线话筒'],
-    ['校了一遍返送音箱，乐手听得更清楚', '补做两根话筒线'],
+    ['试运行吊杆，检查限位和护栏，读数已登记', '清点工具'],
+    ['排练换景，道具归位', '检查吊杆'],
+    ['理顺舞台两侧的线缆，清点工具', '配合排练换景'],
+  ],
+  灯光班: [
+    ['对光，坏灯泡换掉', '跟排练走灯光'],
+    ['擦灯，色纸按号放回', '继续对光'],
+    ['跟排练走灯光，改过的亮度存进调光台', '擦灯、理色纸'],
+  ],
+  音响班: [
+    ['话筒逐支试音，换电池', '跟排练录音'],
+    ['调返送，台上说听得清了', '试话筒'],
+    ['跟排练录音，有杂音的线挑出来修', '调返送'],
   ],
   市场营销部: [
-    ['完成宣传海报终稿，提交印刷', '盯印厂打样，准备节目单文字'],
-    ['走访两家旅行社，谈成一笔团体票', '把团体票的座区报价发过去'],
-    ['剪好排练花絮短视频，晚上八点发布', '整理评论区的问题，统一回复'],
-    ['和三家媒体约了首演前的后台探访', '准备媒体通稿和照片'],
-    ['更新三处路牌广告，拍照留档', '对比各渠道的购票情况'],
+    ['看各渠道售票，和票务对数', '联系媒体'],
+    ['审推文和短视频，提了修改意见', '看售票数据'],
+    ['和媒体、合作商家沟通后面的宣传', '审推文'],
+  ],
+  品牌组: [
+    ['跟进海报和节目单，校对文字', '剪短视频'],
+    ['写推文，挑图', '继续跟进海报'],
+    ['剪排练花絮，回复评论区', '写推文'],
+  ],
+  渠道组: [
+    ['给旅行社和学校报团体票价，答应的先留座', '和代售点对账'],
+    ['回访老客户', '继续谈团体票'],
+    ['和代售点对账，看各平台余票', '回访客户'],
   ],
   工程设备部: [
-    ['巡查地下水泵房和配电间，读数正常', '更换三楼走廊两盏应急灯'],
-    ['二号升降台加注润滑油，异响减轻，仍需停机细查', '联系厂家确认检修日期'],
-    ['清洗大剧场空调滤网，回风温度恢复正常', '排练厅空调同样处理'],
-    ['检查监控和门禁，后台摄像头重新对焦', '整理维保记录'],
+    ['看报修单，派给各班组，急的先修', '抽查巡检记录'],
+    ['催配件和报价', '处理报修单'],
+    ['到机房转了一圈，抽查巡检记录', '联系厂家'],
+  ],
+  机电组: [
+    ['巡查水泵房和配电间，读数正常', '清洗空调滤网'],
+    ['处理报修：灯、插座、门锁', '巡查机房'],
+    ['清洗空调滤网，测回风温度', '处理报修'],
+  ],
+  安防组: [
+    ['看监控，试门禁，正常', '登记施工人员'],
+    ['检查灭火器和消防通道，挡路的杂物请人搬走', '检查监控和门禁'],
+    ['登记进场施工人员，收回临时门卡', '检查消防通道'],
   ],
   场馆管理部: [
-    ['安排周末场领位和存包，补充了两处指示牌', '清点雨伞架和婴儿车'],
-    ['接待两批参观，整理失物招领登记', '联系三位失主来取'],
-    ['排好临时领位员的班次，逐一电话确认', '检查座椅和扶手'],
+    ['巡场，松动的座椅和扶手报修', '确认领位班次'],
+    ['接待参观，带他们走了一圈', '巡场'],
+    ['登记失物，联系失主来取', '接待参观'],
+    ['排领位和存包的班次，逐个打电话确认', '整理失物招领'],
   ],
   艺术教育部: [
-    ['少儿舞蹈班排完第二段，请假两人', '周六补一节排练'],
-    ['声乐班试唱音乐会返场曲目，效果不错', '和乐团对一次伴奏速度'],
-    ['整理假期课程表，发给家长群', '统计报名人数，确定教室'],
-    ['走访两所小学，约好下月的艺术课', '寄送课程介绍'],
-    ['补齐九份学员安全告知书', '制作结业证书'],
+    ['跟班上课，请假的约时间补', '整理服装和教具'],
+    ['陪学员排练，录下来发给家长', '跟班上课'],
+    ['接待咨询的家长，带他们看教室', '陪学员排练'],
+    ['核对出勤和课时', '接待家长'],
+    ['备课，选曲子，把要练的段落发到家长群', '核对出勤'],
+    ['整理服装和教具，破的送去补', '备课'],
   ],
 }
 
 const ofPark: Work = {
   总经理办公室: [
-    ['和演艺公司对接灯光节演出，下午巡看临水步道', '听各部门汇报开幕夜准备情况'],
-    ['审阅客流预测和班次安排，和两家旅行社通了电话', '主持安全例会'],
+    ['看客流和班次，和两家旅行社通了电话', '沿湖走一圈'],
+    ['开晨会，处理各部门的申请', '看客流和班次'],
+    ['沿湖走了一圈，和游客聊了几句', '开晨会'],
   ],
   景区运营部: [
-    ['日常巡查两圈，临水步道清出落叶和一处松动的石板', '继续盯护栏施工，做好绕行引导'],
-    ['接待团队十一批，讲解设备充电时多备了六套', '更新服务台的中英文导览图'],
-    ['处理走失物品四件，全部联系到游客', '清点雨伞和轮椅'],
-    ['整理夜间巡查记录，补了两处照明报修', '和后勤确认更换时间'],
-    ['带四位临时讲解员走了一遍路线', '抽查讲解词'],
-    ['重贴夜游路线的地面导向', '试走一遍散场路线'],
+    ['按客流调整游船和接驳车', '抽查服务台和讲解'],
+    ['和各班组对班次，缺岗的找人顶上', '看客流，调班次'],
+    ['抽查服务台和讲解，当场提醒', '对班次'],
+  ],
+  游客服务组: [
+    ['接待团队，收回讲解器充电', '清点雨伞和轮椅'],
+    ['服务台值班，问路和改票的最多', '接待团队'],
+    ['清点雨伞、轮椅和导览图，捡到的东西联系游客', '服务台值班'],
+  ],
+  安全巡查组: [
+    ['沿湖巡查，护栏和步道正常', '检查消防栓'],
+    ['检查照明，不亮的报修', '沿湖巡查'],
+    ['检查消防栓和岗亭，交接清楚', '检查照明'],
   ],
   项目管理部: [
-    ['湖心舞台钢架验收通过，补了两处防滑条', '协调灯光设备上船运输'],
-    ['整理步道改造的工程量清单，和施工方核对', '提交付款资料'],
-    ['和演艺公司过了一遍灯光秀节目顺序', '现场确认演员候场位置'],
-    ['检查湖区线缆和配电箱，贴好警示牌', '安排灯具试亮'],
+    ['到工地看进度和安全，问题当场整改', '整理付款资料'],
+    ['和施工方核对工程量', '去工地'],
+    ['更新进度表', '核对工程量'],
+    ['整理签证单和付款资料，缺的章请对方补', '更新进度表'],
   ],
   后勤保障部: [
-    ['核对仓库饮用水和雨具库存，下了补货单', '安排灯光节加班餐'],
-    ['检修接驳车两辆，更换一组刹车片', '清洗其余三辆'],
+    ['盘点仓库，快用完的下单', '安排员工餐'],
+    ['检查接驳车的刹车、胎压和电量', '盘点仓库'],
+    ['收货入库，安排员工餐', '检查接驳车'],
   ],
 }
 
 const ofHolding: Work = {
   总裁办: [
-    ['汇总两家公司的经营周报，标出三处要追问的数字', '准备季度经营会议程'],
-    ['陪同来访的文旅投资方参观剧院和湖区', '整理会谈纪要，发给与会各方'],
-    ['审阅校园巡演和灯光节的合作协议', '与法务核对违约条款'],
+    ['汇总两家公司的经营数据，不明白的地方打电话问清', '准备会议材料'],
+    ['接待来访，整理纪要', '汇总经营数据'],
+    ['审阅合同和请示，准备会议材料', '接待来访'],
   ],
   财务管理部: [
-    ['核对两家公司的资金日报，余额相符', '测算下季度资金安排'],
-    ['完成审计所需的银行函证', '补齐两份合同的付款凭证'],
-    ['和票务组对账，差额为两笔在途退款', '更新预算执行表'],
+    ['核对资金日报，余额相符', '更新预算执行表'],
+    ['审付款单，缺附件的退回', '核对资金日报'],
+    ['更新预算执行表，和两家公司的财务对数', '审付款单'],
   ],
   审计部: [
-    ['抽查物资采购三笔，手续齐全', '继续抽查差旅报销'],
-    ['整理灯光节工程的签证单，列出两处疑问', '约项目管理部当面核对'],
+    ['抽查采购，看比价和验收单', '整理底稿'],
+    ['抽查报销，疑问发给经办人', '继续抽查采购'],
+    ['整理底稿，更新整改清单', '抽查报销'],
   ],
 }
 
 const remarksOfTheatre = [
-  '周末场次余票不多，建议加开线上直播票。',
+  '前排余票不多，后排可以再推一推。',
   '亲子场咨询较多，家庭套票卖得最好。',
   '团体票到账两笔，散客与昨天持平。',
-  '下雨，窗口人少，线上补回来一些。',
+  '窗口人少，线上补回来一些。',
 ]
-const remarksOfPark = [
-  '游船票上午售完，下午加了两班。',
-  '夜游船票占四成，扫码入园顺畅。',
-  '两个学校团队入园，讲解设备全部租出。',
-]
-const remarksOfHolding = ['两家联票卖得最好，多为家庭。', '企业团购年卡四十张，月底统一开票。', '礼品卡线上销量平稳。']
+const remarksOfPark = ['游船票上午售完，下午加了两班。', '夜游船票占四成，扫码入园顺畅。', '团队多，讲解设备全部租出。']
+const remarksOfHolding = ['两家联票卖得最好，多为家庭。', '几家企业来问年卡，已报价。', '礼品卡线上销量平稳。']
 const [ofDay, ofWeek, ofMonth, ofShows, ofSales] = [1, 2, 3, 9, 10]
 /** So many days statistics look back: at months, and at days and weeks. */
 const [year, quarter] = [366, 66]
 
 /** Reports for as long as statistics look back, so that nobody seems to have owed them until the demo began. */
 export const furnishReports = (
-  { staff }: Office,
-  { step, day, workday, isFree, shiftOn }: Past,
+  { staff, store }: Office,
+  { step, now, day, workday, isFree, shiftOn }: Past,
   templates: Templates,
   reports: Kind<Report>,
 ) => {
@@ -163,12 +211,12 @@ export const furnishReports = (
       const { fields } = reportKindOf(type)!
       const readers = receivers.filter(id => id !== userId)
       const period = templates.periodAt(template)
-      // The last ones are still coming in; the boss reads the others with the first coffee.
+      // Some of the last ones are still to be read; the others were with the first coffee, by one after the other.
       const isNew = date >= lastWorkday && userId % 3 === 0
-      const read = timestampToDateTimeString(
-        readMoment(`${nextWorkday(date)} 08:35:00`).getTime() + (userId % 25) * 47_000,
-      )
-      const isRead = date < lastWorkday
+      const coffee = readMoment(`${nextWorkday(date)} 08:35:00`).getTime() + (userId % 25) * 47_000
+      const readTimes = readers
+        .map((id, at) => [id, coffee + at * 380_000] as const)
+        .filter(([, time]) => !isNew && time < now)
       reports.add({
         organizationId,
         reportTemplateId: template.id,
@@ -182,10 +230,8 @@ export const furnishReports = (
         performDetails,
         reportAttachments: [],
         receivers: readers,
-        unread: isNew ? readers : [],
-        readTimes: isNew
-          ? {}
-          : Object.fromEntries(readers.map(id => [id, isRead ? read : timestampToDateTimeString(at + 240_000)])),
+        unread: readers.slice(readTimes.length),
+        readTimes: Object.fromEntries(readTimes.map(([id, time]) => [id, timestampToDateTimeString(time)])),
       })
     })
   }
@@ -195,9 +241,19 @@ export const furnishReports = (
     { company: park, seller: idOf('苏小曼'), remarks: remarksOfPark },
     { company: holding, seller: idOf('沈佩兰'), remarks: remarksOfHolding },
   ]
-  // Whoever tries the demo writes of today themselves.
+  // The chairman reads what the companies do, and tells of his own work in the group.
+  step(now, () => {
+    for (const { organizationId } of [theatre, park])
+      for (const type of [ofDay, ofWeek, ofMonth])
+        kind<Template>(store, 'report template').change(templates.ofType(organizationId, type).id, {
+          lists: [{ since: 0, leftOut: [idOf('顾怀瑾')] }],
+        })
+  })
+  // Whoever tries the demo writes of today themselves. After days off, work goes on where it stood.
+  let workdays = year
   for (let back = year; back > 0; back--) {
     const date = day(-back)
+    if (!isFree(date)) workdays--
     const next = nextWorkday(date)
     const [endsWeek, endsMonth] = [mondayOf(next) > date, next.slice(0, 7) > date.slice(0, 7)]
     const isLong = back > quarter
@@ -210,7 +266,7 @@ export const furnishReports = (
         seats.set(texts, seat + 1)
         const shift = shiftOn(account.name, date)
         if (!shift || joined > readMoment(date).getTime()) return
-        const daysAgo = (days: number) => texts[(seat + back + days) % texts.length]
+        const daysAgo = (days: number) => texts[(seat + workdays + days) % texts.length]
         const [done, plan] = daysAgo(0)
         const minute = (shift === 'day' ? 17 : 22) * 60 + 20 + ((at * 23 + back * 7) % 61) + (at % 10) / 10
         const luck = ((Math.abs(Math.sin(at * 13 + back * 78)) * 10_000) % 1) * 100

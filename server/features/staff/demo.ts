@@ -72,7 +72,7 @@ const ofOthers: [company: string, manager: string, texts: Bulletin[]][] = [
 const basicPay: [position: RegExp, amount: number][] = [
   [/总经理|董事长|总监/, 26_000],
   [/经理|主管|统筹/, 13_500],
-  [/师|编导/, 9600],
+  [/师|编导|监督/, 9600],
   [/./, 7400],
 ]
 const money = (value: number) => value.toFixed(2)
@@ -163,7 +163,7 @@ const filesOf: Record<string, { person: object; post: object } & Partial<Record<
   },
   周子昂: {
     person: { gender: 1, birthday: '1993-11-02', nation: '汉族', firstTimeWorking: '2016-07-01', warkAgeInterval: 5 },
-    post: { code: 'HL0017', post: '舞台技师', levels: 'P4' },
+    post: { code: 'HL0017', post: '舞台监督', levels: 'P4' },
     education: [
       {
         educationalBackground: '本科',
@@ -202,7 +202,10 @@ export const furnishStaff = (
     userId: UserId,
     [days, time, title, authorName, content]: Bulletin,
   ) => {
-    const readers = staff.people(organizationId).map(({ userId }) => userId)
+    const people = staff.people(organizationId)
+    const readers = people.map(({ userId }) => userId)
+    // Visitors open it themselves.
+    const others = people.filter(({ account }) => !isTried(account)).map(({ userId }) => userId)
     const bulletin = step(`${workday(days)} ${time}`, () => {
       const { id } = bulletins.add({
         organizationId,
@@ -225,8 +228,8 @@ export const furnishStaff = (
       return id
     })
     step(`${workday(days)} 17:30`, () => {
-      readings.read(bulletin(), readers.length + 4 - days)
-      for (const userId of readers.slice(0, 8 - days)) readings.like(userId, bulletin())
+      readings.read(bulletin(), Math.min(others.length, 16 - days))
+      for (const userId of others.slice(0, 8 - days)) readings.like(userId, bulletin())
     })
   }
   for (const bulletin of ofTheatre) publish(organizationId, boss.id, bulletin)
@@ -282,7 +285,14 @@ export const furnishStaff = (
   }
   pay(organizationId, head.id)
   pay(park, staff.accounts.first({ name: '邓丽华' })!.id)
-  pay(holding, staff.accounts.first({ name: '顾怀瑾' })!.id)
+  const chairman = staff.accounts.first({ name: '顾怀瑾' })!.id
+  pay(holding, chairman)
+  // To the companies he comes for meetings: they pay the way.
+  const fare = { trafficSubsidy: '300.00', payableSalary: '300.00', leftAmount: '300.00' }
+  step(`${workday(-9)} 16:10`, () => {
+    for (const company of [organizationId, park])
+      drafts.add({ userId: chairman, organizationId: company, amounts: fare, by: chairman })
+  })
 
   const quotas = kind<object>(store, 'leave quota', ['organizationId year', 'userId organizationId year'])
   const [annual, inLieu] = [0, 3]
