@@ -10,7 +10,7 @@ import { fileSections } from './fileSections'
 import { openTestOffice } from './office'
 import { waysBack } from './waysBack'
 
-const [boss, tech, brand] = ['13800000001', '13800000003', '13800000004']
+const [boss, tech, brand, lights] = ['13800000001', '13800000003', '13800000004', '13900000011']
 
 type Row = Record<string, unknown> & { id: number }
 type Ask = <T = Row>(who: string, door: string, body?: object) => Promise<T>
@@ -105,7 +105,7 @@ const ofRule = (
   slips: (ask: Ask, rule: Row) => Promise<() => Promise<unknown>>,
   more: Partial<Slip> = {},
 ): Slip => {
-  const works = clockType === byShifts ? tech : brand
+  const works = clockType === byShifts ? lights : brand
   return {
     works,
     async slips(ask) {
@@ -156,14 +156,14 @@ const plans = async (ask: Ask, date: string, shift?: '日场' | '夜场') => {
     startDate: `${date} 00:00:00`,
     endDate: `${date} 23:59:59`,
     userClockShiftSchedules: [
-      { userId: idOf(tech), days: [date], clockShiftSchedules: shiftId ? [{ shiftDate: date, shiftId }] : [] },
+      { userId: idOf(lights), days: [date], clockShiftSchedules: shiftId ? [{ shiftDate: date, shiftId }] : [] },
     ],
   })
 }
 const chooses = async (ask: Ask, shift: string) => {
   const { id: ruleId, clockShifts } = await ruleOf(ask, byShifts)
   const { id: shiftId } = (clockShifts as Row[]).find(({ name }) => name === shift)!
-  await ask(tech, 'POST rule/clock/shift/schedule/choose/me', { ruleId, shiftId, shiftDate: today })
+  await ask(lights, 'POST rule/clock/shift/schedule/choose/me', { ruleId, shiftId, shiftDate: today })
 }
 
 const slips: Record<string, Slip> = {
@@ -472,9 +472,9 @@ const slips: Record<string, Slip> = {
       await plans(ask, date, '夜场')
       return () => plans(ask, date, '日场')
     },
-    works: tech,
+    works: lights,
     reads: ['rule/clock/shift/schedule/me', 'attendance/area/me'].map(path => [
-      tech,
+      lights,
       () => Promise.resolve(`${path}?startDate=${today} 00:00:00&endDate=${dayAfter(today, 3)} 23:59:59`),
     ]),
   },
@@ -486,9 +486,9 @@ const slips: Record<string, Slip> = {
     },
     // It can only be put right before they clock.
     meanwhile: ask => chooses(ask, '日场'),
-    works: tech,
+    works: lights,
     reads: ['rule/clock/shift/schedule/me', 'attendance/area/me'].map(path => [
-      tech,
+      lights,
       () => Promise.resolve(`${path}?${thatDay()}`),
     ]),
   },

@@ -2,8 +2,9 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { attendanceApi, dataCenterApi, reportApi } from '~/model/api'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { formatDate } from '~/model/rules/dates'
-import { byShifts, freeHours } from '~/model/rules/attendance/clockTypes'
+import { freeHours } from '~/model/rules/attendance/clockTypes'
 import { kind } from '~/server/core/data/records'
+import { clockRule } from '~/tests/clocking'
 import { granted, openTestOffice } from '~/tests/office'
 
 afterEach(() => void vi.useRealTimers())
@@ -66,28 +67,27 @@ test.each([
   await close()
 })
 
-test.each([
-  ['11:10', false],
-  ['17:10', true],
-])('a demo that starts at %s leaves those punches to its visitors that can still be made', async (time, hasCome) => {
+test.each(['11:10', '17:10'])('a demo that starts at %s leaves the punches of the day to its visitors', async time => {
   vi.setSystemTime(new Date(`2026-11-06T${time}+08:00`))
   const { ask, close } = await openTestOffice({ scenes: ['attendance'] })
   const [startDate, endDate] = ['2026-11-06 00:00:00', '2026-11-06 23:59:59']
   const days = await granted(
-    ask(tech, () => attendanceApi.getAttendanceRecordMe({ startDate, endDate, clockType: byShifts })),
+    ask(tech, () => attendanceApi.getAttendanceRecordMe({ startDate, endDate, clockType: freeHours })),
   )
   const [{ clockInTime, clockOutTime }] = days.records[0].attendanceDetails
-  expect([!!clockInTime, !!clockOutTime]).toEqual([hasCome, false])
+  expect([!!clockInTime, !!clockOutTime]).toEqual([false, false])
   await close()
 })
 
 test.each(['2026-11-06T10:43', '2026-11-06T23:40', '2026-11-07T15:00', '2027-01-01T08:00'])(
-  'the first press of the boss ends well wherever they are, at %s, and so did the days before',
+  'the first press of boss and staff ends well wherever they are, at %s, and so did the days before',
   async moment => {
     vi.setSystemTime(new Date(`${moment}+08:00`))
     const { ask, close } = await openTestOffice({ scenes: ['attendance'] })
-    const press = await granted(ask(boss, () => attendanceApi.clockIn({ lat: 30.27, lon: 120.15, address: '杭州' })))
-    expect(press).toMatchObject({ result: 1, outScopeResult: 2 })
+    for (const who of [tech, boss]) {
+      const press = await granted(ask(who, () => attendanceApi.clockIn({ lat: 30.27, lon: 120.15, address: '杭州' })))
+      expect(press, who).toMatchObject({ result: 1, outScopeResult: 2 })
+    }
     const [startDate, endDate] = [-25, -1].map(days => `${dayAfter(moment.slice(0, 10), days)} 00:00:00`)
     const { records } = await granted(
       ask(boss, () => attendanceApi.getAttendanceRecordMe({ startDate, endDate, clockType: freeHours })),
@@ -98,3 +98,22 @@ test.each(['2026-11-06T10:43', '2026-11-06T23:40', '2026-11-07T15:00', '2027-01-
     await close()
   },
 )
+
+test('whoever tries out a rule may choose each staff account for it', async () => {
+  const { account, ask, close } = await openTestOffice({ scenes: ['attendance'] })
+  for (const who of ['13800000002', tech, '13800000004']) {
+    const rule = clockRule(who, [{ objectType: 4, objectId: account(who).id }])
+    expect(await ask(boss, () => attendanceApi.addRule(rule)), who).toMatchObject({ code: 0 })
+  }
+  await close()
+})
+
+test('on a day off nobody has read reports', async () => {
+  vi.setSystemTime(new Date('2026-11-07T10:40+08:00'))
+  const { office, close } = await openTestOffice({ scenes: ['reports'] })
+  const read = office.store.query(
+    `SELECT value FROM "report records", json_each(data, '$.readTimes') WHERE value LIKE '2026-11-07%'`,
+  )
+  expect(read.all()).toEqual([])
+  await close()
+})

@@ -63,7 +63,7 @@ export const fixed: (DemoPerson & { about: string })[] = [
     roles: ['ROLE_HUMAN_MANAGER'],
     about: '林晓雯, heads 人力资源部 and its HR assistant',
   },
-  { mobile: '13800000003', name: '周子昂', places: [[1, '演出运营部/舞台技术组', '舞台技师']], about: '周子昂, staff' },
+  { mobile: '13800000003', name: '周子昂', places: [[1, '演出运营部/舞台技术组', '舞台监督']], about: '周子昂, staff' },
   { mobile: '13800000004', name: '何雨桐', places: [[1, '市场营销部/品牌组', '品牌专员']], about: '何雨桐, staff' },
   {
     mobile: '13800000005',

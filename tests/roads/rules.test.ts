@@ -277,7 +277,7 @@ test('a rule stays itself below another one and beside a second window, and what
   await row(page, '排班设置').click()
   await row(page, '编辑排班').click()
   const people = top(page).locator('.schedule-rows .schedule-row')
-  await expect.poll(() => people.count()).toBe(5)
+  await expect.poll(() => people.count()).toBe(4)
   // Held across, the phone still shows three of them.
   const upright = page.viewportSize()!
   await page.setViewportSize({ width: 844, height: 330 })

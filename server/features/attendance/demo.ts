@@ -161,9 +161,9 @@ const makeRules = (
     [office],
     mending,
   )
-  make(
+  const flexible = make(
     stage,
-    '管理人员考勤',
+    '弹性考勤',
     freeHours,
     ['总经理办公室'],
     [{ week: '1,2,3,4,5', workDuration: 480, startNewDayClockTime: '00:00' }],
@@ -199,7 +199,11 @@ const makeRules = (
       },
     ],
   )
-  rules.rules.change(halls.id, { selfChooseShift: 1 })
+  // Nobody is named by two rules: visitors may choose the staff account for one of their own.
+  const { id: objectId, name: objectName } = staff.accounts.first({ name: '周子昂' })!
+  const heir = { objectType: nodeTypes.person, objectId, objectName, isHeir: true }
+  rules.rules.change(flexible.id, { ruleMembers: [...flexible.ruleMembers, heir] })
+  rules.rules.change(halls.id, { selfChooseShift: 1, leftOut: [...(halls.leftOut ?? []), objectId] })
 
   for (const rule of [halls, guards]) {
     const [day, night, rest] = rule.clockShifts.map(({ id }) => Number(id))
