@@ -59,11 +59,12 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       // Who went home ill in the night, and took off the day that had begun, means the rest of the night as well.
       const hasBegun = paper.from === momentAt(date, wholeDay) && paper.from < filed
       const isIll = hasBegun && times.slice(1).some(time => wholeDay < time)
-      if (isWhole || isIll) return [[duty.spans[0].in, Math.max(to, duty.spans.at(-1)!.out)]]
-      return then ? minus(hoursOf(duty), hoursOf(then)).filter(([start, end]) => end <= start + 60) : []
+      const all: Range[] = isWhole || isIll ? [[duty.spans[0].in, Math.max(to, duty.spans.at(-1)!.out)]] : []
+      const slightly = then ? minus(hoursOf(duty), hoursOf(then)).filter(([start, end]) => end <= start + 60) : []
+      // But for what they came for.
+      return [...slightly, ...minus(all, [there])]
     }
-    // But for what they came for, or have off by another paper.
-    const known = [...away.map(paper => absentIn(date, paper)), there]
+    const known = away.map(paper => absentIn(date, paper))
     const moved = away.flatMap(paper =>
       minus(addedTo(paper), known).map(([start, end]) => [start, end, paper.from] as const),
     )

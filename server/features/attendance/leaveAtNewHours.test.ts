@@ -163,3 +163,22 @@ test('nobody has the same morning off twice, or works overtime on it', async () 
   await apply(author, 11, day)
   expect(await apply(author, 14, leave('2026-11-17 20:00', '2026-11-18 06:00')), 'the night before').toBe('审批通过')
 })
+
+test('who needn’t clock out, as they are away until work ends, needn’t when it ends half an hour later by then either', async () => {
+  await at('2026-11-23T10:00:00')
+  const people = ['13900000009', '13800000002']
+  const [off, out] = people
+  const rule = await addRule(people, '09:00-18:00')
+  const afternoon = leave('2026-11-25 13:00', '2026-11-25 18:00')
+  await apply(off, 11, afternoon)
+  await apply(out, 13, { ...afternoon, location: '-', description: '-' })
+  await at('2026-11-24T18:30:00')
+  await put(rule, '09:00-18:30')
+  await at('2026-11-25T08:50:00')
+  for (const who of people) await punch(who)
+  await at('2026-11-26T10:00:00')
+  expect(await Promise.all(people.map(who => told(who, '2026-11-25')))).toEqual([
+    [0, 0, 5.5],
+    [0, 0, 0],
+  ])
+})
