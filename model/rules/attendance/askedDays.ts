@@ -58,12 +58,13 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       const isWhole = isWork(then) && then.spans.every(span => from <= span.in && span.out <= to)
       // Who went home ill in the night, and took off the day that had begun, means the rest of the night as well.
       const hasBegun = paper.from === momentAt(date, wholeDay) && paper.from < filed
-      const isIll = hasBegun && times.slice(1).some(time => wholeDay < time)
-      const all: Range[] = isWhole || isIll ? [[duty.spans[0].in, Math.max(to, duty.spans.at(-1)!.out)]] : []
-      const slightly = then ? minus(hoursOf(duty), hoursOf(then)).filter(([start, end]) => end <= start + 60) : []
+      const isIll = hasBegun && times.some(time => wholeDay < time)
+      const near = then ? minus(hoursOf(duty), hoursOf(then)).filter(([start, end]) => end <= start + 60) : []
+      if (!isWhole && !isIll) return near
       // But for what they came for.
-      return [...slightly, ...minus(all, [there])]
+      return [...near, ...minus([[duty.spans[0].in, Math.max(to, duty.spans.at(-1)!.out)]], [there])]
     }
+    // Nobody has an hour off twice.
     const known = away.map(paper => absentIn(date, paper))
     const moved = away.flatMap(paper =>
       minus(addedTo(paper), known).map(([start, end]) => [start, end, paper.from] as const),

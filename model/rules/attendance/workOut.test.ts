@@ -1171,6 +1171,8 @@ test('whoever is moved to other hours after they asked for a trip, or for an hou
     ['and nobody pressed there', 3, day, '', '7/7'],
     ['work begins after what they had off', 3, [leave, '08:00', '08:30'], '08:55,18:01', '1/1'],
     ['an afternoon off, on which they came all the same', 3, [leave, '13:00', '17:00'], '08:55,18:01', '1/1'],
+    ['gone at noon without clocking out, as nobody has to', 3, [leave, '13:00', '17:00'], '08:55', '1/7'],
+    ['only fetched something', 3, [leave, '08:00', '17:00'], '10:00', '1/7'],
     ['longer, with a break by now', 4, [leave, '08:00', '17:00'], '', '7/7 7/7'],
     ['the whole day off, and four hours longer by now', 5, [leave, '08:00', '17:00'], '', '7/7'],
     ['half of it off', 5, [leave, '13:00', '17:00'], '07:55,13:01', '1/4 早退240'],

@@ -81,7 +81,8 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     const [date, noon] = [formatDate(new Date(periodOf(off).from)), wholeDay / 2]
     const [[begins, ends], [from, to]] = [off, last].map(periodOf).map(inMinutes(date))
     if (off.applicationType !== leave || begins || ends <= noon || noon < to) return false
-    const isOfNight = from < 0 || clockedOn(off, dayAfter(date, -1)).some(({ outWindow }) => wholeDay <= outWindow[1])
+    // Some rest a little before they go on.
+    const isOfNight = from < 0 || clockedOn(off, dayAfter(date, -1)).some(({ out }) => from <= out + 60 - wholeDay)
     // Where no set hours say when work begins, leave takes the usual ones.
     const first = clockedOn(off, date).find(span => span.out - span.in < wholeDay - 1)
     return isOfNight && to <= (first?.in ?? (last.applicationType === overtime ? noon : usualHours[0][0]))

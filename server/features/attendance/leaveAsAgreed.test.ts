@@ -151,7 +151,7 @@ test('who goes home ill in the night, and takes off the day that has begun, has 
   // Nobody plans whoever is away.
   const week = { ...day, startDate: '2027-04-14 00:00:00', endDate: '2027-04-20 23:59:00' }
   expect(await apply(last, 11, week)).toBe('审批通过')
-  const stayed = { startDate: '2027-04-14 07:30:00', endDate: '2027-04-14 09:00:00' }
+  const stayed = { startDate: '2027-04-14 08:00:00', endDate: '2027-04-14 09:30:00' }
   expect(await apply(last, 14, stayed), 'after the last night before a week off').toBe('审批通过')
   await at('2027-04-15T09:00:00')
   expect((await sheet(last, days[1]))[0]['加班（小时）']).toBe('1.5')

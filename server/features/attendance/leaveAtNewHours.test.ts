@@ -162,6 +162,7 @@ test('nobody has the same morning off twice, or works overtime on it', async () 
   await office().ask(boss, () => attendanceApi.addRule(rule))
   await apply(author, 11, day)
   expect(await apply(author, 14, leave('2026-11-17 20:00', '2026-11-18 06:00')), 'the night before').toBe('审批通过')
+  expect(await apply(author, 14, leave('2026-11-18 07:00', '2026-11-18 09:00')), 'the day itself').toContain('时间重叠')
 })
 
 test('who needn’t clock out, as they are away until work ends, needn’t when it ends half an hour later by then either', async () => {
