@@ -186,3 +186,17 @@ test('leave ends with the hours of its last day, whichever that becomes, unless 
     await top(own).getByText(`${hours}小时`).waitFor()
   }
 })
+
+test('whoever works free hours is offered the usual ones for a day off', async () => {
+  const own = await as('13800000003')
+  await own.goto('/subpkgApprove/pages/exaMine/exaMine')
+  await press(own, '请假')
+  for (const [label, time] of [
+    ['开始时间', '09:00'],
+    ['结束时间', '18:00'],
+  ]) {
+    await press(own, new RegExp(`^${label}`))
+    await confirm(own)
+    await top(own).getByText(time).waitFor({ timeout: 10_000 })
+  }
+})

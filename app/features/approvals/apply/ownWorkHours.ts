@@ -23,14 +23,14 @@ const dutyOn = (days: Duty[] | undefined, day: string) =>
   days?.find(
     ({ date, spans, workDuration, isOpen }) => date === day && workDuration === undefined && !isOpen && spans.length,
   )
-/** From when to when somebody works today, or else on other days; without a rule the usual hours count. */
+/** From when to when somebody works today, or else on other days; without set hours the usual ones count. */
 export const workHours = (rule: OwnRule | null): Hours | undefined => {
-  if (!rule) return [timeText(usualHours[0][0]), timeText(usualHours.at(-1)![1])]
-  const { days, clockShifts, clockType } = rule
+  if (!rule || rule.clockType === freeHours) return [timeText(usualHours[0][0]), timeText(usualHours.at(-1)![1])]
+  const { days, clockShifts } = rule
   const today = dutyOn(days, officeTime.today())
   if (today) return hoursOf(today)
   const usual = clockShifts.find(({ isWorkday }) => isWorkday)?.clockShiftTimeIntervals ?? []
-  return clockType === freeHours || !usual.length ? undefined : [usual[0].clockInTime, usual.at(-1)!.clockOutTime]
+  return usual.length ? [usual[0].clockInTime, usual.at(-1)!.clockOutTime] : undefined
 }
 const rangeOf = (first: string, last = first) => ({ startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` })
 /** The same of another day, where the office tells. */
