@@ -156,7 +156,7 @@ export const furnishEquipment = (
   // Who sees a show comes through the main entrance.
   const entrance = made[all.findIndex(([type]) => type === camera)]
   for (const { date, begins, guests } of showsBetween(seasonBegins({ workday }), dayFrom(0)))
-    if (readMoment(`${date} 22:20`).getTime() < now)
+    if (readMoment(`${date} ${begins}`).getTime() + 3 * 3_600_000 < now)
       step(`${date} ${begins}`, () => {
         passersBy.pass(entrance(), guests, guests)
         passersBy.flush()
