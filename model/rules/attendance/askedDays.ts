@@ -46,9 +46,9 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
     const hoursOf = ({ spans }: Duty) => spans.map((span): Range => [span.in, span.out])
     const away = papers.filter(paper => absences.includes(paper.type) && touches(paper, date))
     const times = away.length ? presses.flatMap(it => (it.date === date ? minuteIn(date, it.time) : [])) : []
-    // Who forgot to clock out may have stayed, and a re-clock says so.
-    const isMended = papers.some(paper => paper.type === reclock && !paper.side && touches(paper, date))
-    const there: Range = [Math.min(...times), times.length > 1 && !isMended ? Math.max(...times) : Infinity]
+    // Who forgot to clock in or out may have been there all the time.
+    const isUnsure = times.length === 1 || papers.some(paper => paper.type === reclock && touches(paper, date))
+    const there: Range = isUnsure ? [-Infinity, Infinity] : [Math.min(...times), Math.max(...times)]
     const addedTo = (paper: Paper): Range[] => {
       if (!paper.createTime) return []
       const filed = readMoment(paper.createTime).getTime()
@@ -62,7 +62,8 @@ export const daysAt = (facts: Facts, company: Company, dates: string[], now: num
       const near = then ? minus(hoursOf(duty), hoursOf(then)).filter(([start, end]) => end <= start + 60) : []
       if (!isWhole && !isIll) return near
       // But for what they came for.
-      return [...near, ...minus([[duty.spans[0].in, Math.max(to, duty.spans.at(-1)!.out)]], [there])]
+      const start = isIll ? wholeDay : duty.spans[0].in
+      return [...near, ...minus([[start, Math.max(to, duty.spans.at(-1)!.out)]], [there])]
     }
     // Nobody has an hour off twice.
     const known = away.map(paper => absentIn(date, paper))

@@ -1187,3 +1187,10 @@ test('whoever is moved to other hours after they asked for a trip, or for an hou
     expect(said([told]), about).toEqual([outcome])
   }
 })
+
+test('who goes home in the night and takes off the rest of it still lacks the press with which they came', () => {
+  const versions = [always(terms([shift(1, [['19:00', '07:00']])], { clockType: byShifts }))]
+  const plan = { [today]: { shiftId: 1, was: [], isOutside: false } }
+  const papers: Told['papers'] = [[leave, '24:00', '31:00', '2026-11-18 00:40:00']]
+  expect(said([{ versions, plan, presses: '24:30', papers }])).toEqual(['6/1 缺卡1'])
+})

@@ -125,8 +125,8 @@ test('hours that HR sets by a slip and takes back the next day cost nobody on le
 
 test('a day off grows with the day, but takes nothing that they came for, or have off by another paper', async () => {
   await at('2026-11-02T10:00:00')
-  const people = ['13900000018', '13900000019', '13900000020', '13800000004', '13900000010']
-  const [twice, evening, , forgot, last] = people
+  const people = ['13900000018', '13900000019', '13900000020', '13800000004', '13900000010', '13900000008']
+  const [twice, evening, , forgot, last, unseen] = people
   const rule = await addRule(people, '08:00-17:00')
   for (const who of people) await apply(who, 11, leave('2026-11-10 08:00', '2026-11-10 17:00'))
   await at('2026-11-03T10:00:00')
@@ -136,7 +136,7 @@ test('a day off grows with the day, but takes nothing that they came for, or hav
   await at('2026-11-10T16:55:00')
   for (const who of [evening, forgot]) await punch(who)
   await at('2026-11-10T22:31:00')
-  await punch(evening)
+  for (const who of [evening, unseen]) await punch(who)
   await at('2026-11-11T10:00:00')
   expect(await Promise.all(people.map(who => told(who, '2026-11-10')))).toEqual([
     [0, 0, 8],
@@ -144,6 +144,7 @@ test('a day off grows with the day, but takes nothing that they came for, or hav
     [0, 0, 8],
     [0, 1, 2.5],
     [0, 0, 8],
+    [0, 0, 2.5],
   ])
 })
 
