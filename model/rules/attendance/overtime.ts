@@ -101,17 +101,15 @@ export const overtimeOf = (date: string, dateType: DateType, overtimes: Overtime
   const { around, applications, others = [] } = known
   const rule = overtimes.find(it => it.dateType === dateType)
   if (!rule?.allowOvertime) return
-  const rangesOf = (wanted: number) =>
-    applications
-      .filter(({ type }) => type === wanted)
-      .map((it): Range => [minuteIn(date, it.from), minuteIn(date, it.to)])
   /** Leave of whole days takes nothing of the night before them, which may last until noon. */
   const off = applications.flatMap((it): Range[] => {
     const [first, last] = [absentIn(date, it)[0], minuteIn(date, it.to)]
     return it.type === leave ? [[first || Math.min(last, wholeDay / 2), last]] : []
   })
   const way = rule.calculationType
-  const approved = rangesOf(overtime)
+  const approved = applications.flatMap(({ type, from, to }): Range[] =>
+    type === overtime ? [[minuteIn(date, from), minuteIn(date, to)]] : [],
+  )
   if (way !== byPunches && !approved.length) return
   const isPublic = dateType === publicHoliday
   // Only workdays have the setting.

@@ -114,23 +114,28 @@ test('each week of a leave takes what its plan asks, as soon as it has one; the 
   expect(grid.map(({ leaveDays }) => leaveDays)).toEqual([march(15, 16)])
 })
 
-test('who goes home ill in the night, and takes off the day that has begun, has the rest of the night off', async () => {
-  const people = ['ill', 'home', 'holiday', 'worked', 'last', 'rest', 'early'].map((_, at) => `139000000${15 + at}`)
-  const [ill, home, holiday, worked, last, rest, early] = people
-  await at('2027-04-11T09:00:00')
+/** A ward whose people all work these nights. */
+const planNights = async (name: string, people: string[], days: string[], settings?: Record<string, string>) => {
   const night = {
     name: '夜班',
     clockShiftTimeIntervals: [interval('22:00', '07:30', ['20:00', '23:59'], ['05:30', '10:00'], 1)],
   }
-  const rule = clockRule('病房', people.map(member), { clockType: 3, clockShifts: [night] })
+  const rule = clockRule(name, people.map(member), { clockType: 3, clockShifts: [night] }, settings)
   const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
   const { records } = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
   const shiftId = records.find(it => it.name === night.name)!.id
-  const days = ['2027-04-12', '2027-04-13']
   const clockShiftSchedules = days.map(shiftDate => ({ shiftDate, shiftId }))
   const userClockShiftSchedules = people.map(who => ({ userId: id(who), days, clockShiftSchedules }))
-  const plan = { ruleId, startDate: days[0], endDate: days[1], userClockShiftSchedules }
+  const plan = { ruleId, startDate: days[0], endDate: days.at(-1)!, userClockShiftSchedules }
   await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))
+}
+
+test('who goes home ill in the night, and takes off the day that has begun, has the rest of the night off', async () => {
+  const people = ['ill', 'home', 'holiday', 'worked', 'last', 'rest', 'early'].map((_, at) => `139000000${15 + at}`)
+  const [ill, home, holiday, worked, last, rest, early] = people
+  await at('2027-04-11T09:00:00')
+  const days = ['2027-04-12', '2027-04-13']
+  await planNights('病房', people, days)
   const day = { startDate: '2027-04-13 00:00:00', endDate: '2027-04-13 23:59:00', leaveType: '3' }
 
   for (const who of [holiday, rest]) await apply(who, 11, day)
@@ -192,20 +197,8 @@ test('who goes home ill in the night, and takes off the day that has begun, has 
 test('no hour is taken twice: neither of a night that was worked to its end, nor of a day that nobody has planned yet', async () => {
   const [forgetful, longer] = ['13900000009', '13900000010']
   await at('2027-04-18T09:00:00')
-  const night = {
-    name: '夜班',
-    clockShiftTimeIntervals: [interval('22:00', '07:30', ['20:00', '23:59'], ['05:30', '10:00'], 1)],
-  }
-  const people = [forgetful, longer]
-  const shift = { clockType: 3, clockShifts: [night] }
-  const rule = clockRule('急诊', people.map(member), shift, { ALLOW_SPULLY_CLOCK_IN: '1' })
-  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
-  const { records } = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
   const [first, next] = ['2027-04-19', '2027-04-20']
-  const clockShiftSchedules = [{ shiftDate: first, shiftId: records.find(it => it.name === night.name)!.id }]
-  const userClockShiftSchedules = people.map(who => ({ userId: id(who), days: [first], clockShiftSchedules }))
-  const plan = { ruleId, startDate: first, endDate: first, userClockShiftSchedules }
-  await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))
+  await planNights('急诊', [forgetful, longer], [first], { ALLOW_SPULLY_CLOCK_IN: '1' })
 
   const day = leave(`${next} 00:00`, `${next} 23:59`)
   expect(await apply(longer, 11, leave(`${first} 00:00`, `${next} 12:00`))).toBe('审批通过')
