@@ -120,6 +120,32 @@ test('a leave is filled in over a reload, counted by the working day, and filed 
   await expect.poll(() => card(me, `${day} 09:00`).count()).toBe(1)
 })
 
+test('a paper that was left half written goes to those whom it was for, not to those of another one since', async () => {
+  const me = await as(brand)
+  const choose = async (who: string, name: string) => {
+    await press(me, `选择${who}`)
+    await top(me).getByText(name, { exact: true }).click()
+  }
+  const chosen = () => top(me).getByRole('button', { name: /^移除/ })
+  await home(me, '新申请')
+  await press(me, '费用')
+  await top(me).getByLabel('申请事由').fill('体检')
+  await choose('审批人', '陈立远')
+  await me.goBack()
+  await press(me, '物品维修')
+  await choose('审批人', '周子昂')
+  await choose('抄送人', '唐一鸣')
+  await expect.poll(() => chosen().count()).toBe(3)
+  await me.goBack()
+  await press(me, '费用')
+  await expect.poll(() => top(me).getByLabel('申请事由').inputValue()).toBe('体检')
+  expect(await chosen().evaluateAll(all => all.map(it => it.getAttribute('aria-label')))).toEqual(['移除陈立远'])
+  await me.goBack()
+  await press(me, '采购')
+  // Whoever only looks at it changes no new one.
+  await expect.poll(() => chosen().count()).toBe(3)
+})
+
 test('whoever looks at another page sees at once that a paper waits for them', async () => {
   const [applicant, approver] = [await as(brand), await as(boss)]
   // It counts what they haven't read in their chats, too.

@@ -90,12 +90,13 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
           former: page.query,
           part,
           long: () => fields.value.flatMap(({ key, kind }) => (kind === 'people' ? key : [])),
-          lasting({ typed: all, ...left }, isOpen) {
+          lasting(now, isOpen) {
             const isPersonal = isKept === 'reload'
-            const typed = only(all, key => (isPersonal ? isOpen : isTouched && !isLeft(key)))
-            const then = only(left.then, key => key in typed)
+            // People alone are for the next form; with anything else they are this one's.
+            const isOwn = isTouched && Object.keys(now.typed).some(key => !isLeft(key))
             const until = isPersonal && isOpen ? Date.now() + hour : options.until
-            return last.once || Object.keys(typed).length ? { ...left, typed, then, until } : undefined
+            if (isPersonal ? isOpen : isOwn) return { ...now, until }
+            return last.once ? { ...now, typed: {}, then: {}, until } : undefined
           },
         },
       )
@@ -110,7 +111,9 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   isTouched = before.isTouched ?? isBegun
   last.once = before.once
   const saved = listed && record ? justSaved(page.route.path, record) : undefined
-  const start = () => ({ ...startOf(fields.value, base.value), ...saved?.changes() })
+  /** Whom a new form is for, its controls tell first: they begin with those of the last one. */
+  const isKnown = (key: string) => !isLeft(key) || key in base.value
+  const start = () => ({ ...only(startOf(fields.value, base.value), isKnown), ...saved?.changes() })
   // Nothing stands there, or it is still to come: the form goes on as it was left.
   const beginning: Record<'opened' | 'shown', Values> = record
     ? merge(fields.value, { ...before, earlier }, start)
@@ -134,7 +137,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
   )
   // Fields that arrive later, such as those of a template.
   watch(fields, now => {
-    opened = { ...startOf(now, base.value), ...opened }
+    opened = { ...start(), ...opened }
     for (const { key } of now) if (!(key in values)) values[key] = opened[key]
   })
   if (stands) earlier = undefined
@@ -159,7 +162,7 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
 
     set({ key, clears = [] }: Pick<Field, 'key' | 'clears'>, value: unknown) {
       // Controls also tell what they begin with.
-      if (!isSame(value, values[key])) isTouched = true
+      if (values[key] !== undefined && !isSame(value, values[key])) isTouched = true
       notes.entered(key, value, clears)
       values[key] = value
       for (const other of clears) values[other] = Array.isArray(values[other]) ? [] : ''

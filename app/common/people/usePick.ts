@@ -51,7 +51,8 @@ export const usePick = (name: PickName) => {
     if (isOfRecord() || chosen.value.every(isHere)) return
     // Members may also have been chosen for another company.
     if (!areMembers) left.value = [...gone.values()].join('、')
-    keep(chosen.value.filter(isHere))
+    chosen.value = chosen.value.filter(isHere)
+    if (!areMembers) last.set(name, last.get(name).filter(isHere))
   })
 
   onPageShow(() => {
@@ -75,9 +76,9 @@ export const usePick = (name: PickName) => {
     /** After a confirmed pick. */
     onPicked: (tell: () => unknown) => void listeners.push(tell),
     remove: (person: Picked) => keep(chosen.value.filter(other => other !== person)),
-    /** What a record has already; nothing after a pick, which is newer. */
-    fill(list: object[] | undefined) {
-      if (!isPicked && !choice.awaits()) keep((list ?? []) as Picked[])
+    /** Whom a record or a draft has already; nothing after a pick, which is newer. */
+    fill(list: object[]) {
+      if (!isPicked && !choice.awaits()) chosen.value = list as Picked[]
     },
     clear: () => keep([]),
     ids: () => chosen.value.map(entry => personOf(entry).id as Id),
