@@ -88,7 +88,8 @@ export const openService = ({
     messages,
     store,
   })
-  const pushed = openPushes({ store, push, staff, messageStore, names, groupStore, userSettings, devices })
+  const { isClosedTo } = groups
+  const pushed = openPushes({ store, push, staff, messageStore, names, groupStore, userSettings, devices, isClosedTo })
 
   /** A message that the office itself sends: part of its transaction, told once that is on disk. */
   const send = (sender: string, conversation: ConversationKey, content: WirePayload) => {

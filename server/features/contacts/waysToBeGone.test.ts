@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { CallStartMessageContent } from '~/model/im/callContents'
 import { staffOffice } from '~/tests/staffOffice'
 import { lockAccounts } from '../login/accountsLockedBySettings'
 
@@ -24,23 +25,23 @@ const {
   start,
 } = staffOffice()
 
-/** What is open to them, and where others find them. `left` in the pay list: what is owed can still be paid. */
+/** What is open to them, and where others find them. `push`: a locked phone shows what is written to the group, and rings. `left` in the pay list: what is owed can still be paid. */
 const table = `
-                          login reads owns disk file group book search pay
-works here                yes   yes   yes  yes  yes  yes   yes  yes    here
-left                      yes   -     -    -    -    -     -    -      left
-left, works elsewhere     yes   -     -    -    yes  -     -    yes    left
-last day was yesterday    yes   -     -    -    -    yes   -    -      left
-the same, works elsewhere yes   -     -    -    yes  yes   -    yes    left
-ended by the operator     yes   -     -    -    -    -     -    -      left
-entered by mistake        yes   -     -    -    -    -     -    -      -
-joined by mistake         yes   -     -    -    -    -     -    -      -
-comes no more             yes   -     -    -    -    -     -    -      left
-locked out                -     -     -    -    -    yes   -    -      here
+                          login reads owns disk file group push book search pay
+works here                yes   yes   yes  yes  yes  yes   yes  yes  yes    here
+left                      yes   -     -    -    -    -     -    -    -      left
+left, works elsewhere     yes   -     -    -    yes  -     -    -    yes    left
+last day was yesterday    yes   -     -    -    -    yes   -    -    -      left
+the same, works elsewhere yes   -     -    -    yes  yes   -    -    yes    left
+ended by the operator     yes   -     -    -    -    -     -    -    -      left
+entered by mistake        yes   -     -    -    -    -     -    -    -      -
+joined by mistake         yes   -     -    -    -    -     -    -    -      -
+comes no more             yes   -     -    -    -    -     -    -    -      left
+locked out                -     -     -    -    -    yes   -    -    -      here
 `
 
 test('whoever is gone is gone behind all doors, also after a start without the settings', async () => {
-  const { staff, im, files, store } = office().office
+  const { staff, im, files, store, push } = office().office
   const ways: Record<string, { who: ReturnType<typeof person>; goes?(mobile: string): unknown }> = {
     'works here': { who: person('一', [home()]) },
     left: { who: person('二', [home()]), goes: mobile => leaves(mobile, 0) },
@@ -89,7 +90,24 @@ test('whoever is gone is gone behind all doors, also after a start without the s
     const { records } = (await office().as(mobile)('GET', `custom/own/list?origin=1&organizationId=${home()}`)).data
     customers.set(id, records[0].id)
   }
+  const group = { type: 1, target: 'all', line: 0 }
+  /** Who hears of a message to all, and of a call. */
+  const reached = () => {
+    const { imId } = office().account(boss)
+    const spies = [vi.spyOn(push, 'reaches').mockReturnValue(true), vi.spyOn(push, 'tell').mockReturnValue([])]
+    const told = () => spies[1].mock.calls.splice(0).map(([userId]) => userId)
+    im.send(imId, group, { type: 1, searchableContent: '报价' })
+    const read = told()
+    const callId = crypto.randomUUID()
+    const targetIds = [...im.groupStore.members('all').keys()].filter(id => id !== imId)
+    const call = Object.assign(new CallStartMessageContent(), { callId, targetIds, audioOnly: true })
+    im.send(imId, group, Object.assign(call.encode(), { callId }))
+    const rung = told()
+    for (const spy of spies) spy.mockRestore()
+    return read.filter(id => rung.includes(id))
+  }
   const rows = async () => {
+    const hear = reached()
     const [book, pay] = [
       (await office().as(boss)('GET', 'employee/list?pageSize=200')).data.records,
       (await office().as(boss)('GET', 'person/wages/manager/user')).data,
@@ -117,6 +135,7 @@ test('whoever is gone is gone behind all doors, also after a start without the s
         (await office().as(who.mobile)('POST', 'cloud/disk/file', folder)).code === 0,
         files.mayOpen(photos.get(who.id)!, office().pass(who.mobile).cookie),
         im.groupStore.members('all').has(who.imId),
+        hear.includes(who.id),
         book.some(({ userId }) => userId === who.id),
         im.people.search(who.mobile, 0).length > 0,
       ]

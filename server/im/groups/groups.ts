@@ -310,12 +310,12 @@ export const openGroups = ({
       const time = { from: groupStore.memberOf(target, person).createDt }
       return staff.left.count({ userId, organizationId: homes, time, closedBy: null }) > 0
     }
-    return { person, groups: groupStore.of(person).filter(isOver) }
+    return { person, isOver }
   }
   staff.whenLeaving('chat groups', ({ userId, organizationId, joined, neverCame }) => {
     const isComing = (id: OrganizationId) => id !== organizationId && staff.coming(id).some(it => it.userId === userId)
-    const { person, groups } = overFor(userId, isComing)
-    for (const { target } of groups) {
+    const { person, isOver } = overFor(userId, isComing)
+    for (const { target } of groupStore.of(person).filter(isOver)) {
       // By a slip they were let in where they were a guest: that they are again.
       const isGuest = neverCame && staff.worksHere(userId) && groupStore.memberOf(target, person).createDt < joined
       if (!isGuest) quit(target, person)
@@ -328,8 +328,8 @@ export const openGroups = ({
         // Who was only locked out keeps everything.
         const locked = staff.left.values('userId', { closedBy: { from: '' } })
         for (const userId of staff.left.values('userId').filter(it => !locked.includes(it))) {
-          const { person, groups } = overFor(userId)
-          for (const { target, owner } of groups) {
+          const { person, isOver } = overFor(userId)
+          for (const { target, owner } of groupStore.of(person).filter(isOver)) {
             // Whom the owner works with has stayed until now.
             const isGuest = [...people.companiesOf([owner]).get(owner)!].some(id => staff.membership(userId, id))
             if (!isGuest) quit(target, person, { isSilent: !staff.worksHere(userId) })
@@ -339,5 +339,10 @@ export const openGroups = ({
     },
   ])
 
-  return { handlers }
+  return {
+    handlers,
+    /** Whether a group belongs to a company that somebody has left today: they are in it until midnight, as a slip may give all back. */
+    isClosedTo: (userId: UserId, groupId: string) =>
+      staff.held(userId).some(place => place.heldUntil) && overFor(userId).isOver(groupStore.groupOf(groupId)),
+  }
 }

@@ -27,6 +27,8 @@ interface Parts {
   groupStore: GroupStore
   userSettings: UserSettings
   devices: ConnectedPhones
+  /** Whether it belongs to a company that they have left. */
+  isClosedTo(userId: UserId, groupId: string): boolean
 }
 
 const slice = 100
@@ -56,11 +58,27 @@ const digestOf = (message: StoredMessage, { type, target, line }: ConversationKe
 }
 
 /** Pushes for people who look at none of their devices: of messages, notices and calls. */
-export const openPushes = ({ store, push, staff, messageStore, names, groupStore, userSettings, devices }: Parts) => {
+export const openPushes = ({
+  store,
+  push,
+  staff,
+  messageStore,
+  names,
+  groupStore,
+  userSettings,
+  devices,
+  isClosedTo,
+}: Parts) => {
   /** Nothing reaches who has allowed no notices, or is locked out. */
   const reachable = (person: string) => {
     const account = staff.accounts.first({ imId: person })
     return account?.state === 'active' && push.reaches(account.id) ? account.id : undefined
+  }
+  /** Messages and calls are for who works here, those of a group for who hasn't left its company. */
+  const hears = (person: string, chatId: string) => {
+    const userId = reachable(person)
+    const groupId = groupIdOf(chatId)
+    return userId && staff.worksHere(userId) && !(groupId && isClosedTo(userId, groupId)) ? userId : undefined
   }
   const isOn = (person: string, scope: number, key = '') => userSettings.value(person, scope, key) === '1'
   const chatPage = ({ type, target, line }: ConversationKey) =>
@@ -71,8 +89,8 @@ export const openPushes = ({ store, push, staff, messageStore, names, groupStore
     isOn(person, Scope.GlobalSilent) || isOn(person, Scope.ConversationSilent, `${type}-${line}-${target}`)
 
   const pushMessage = (person: string, message: StoredMessage) => {
-    const userId = reachable(person)
     const { chatId, time } = message
+    const userId = hears(person, chatId)
     const key = conversationOf(person, chatId)
     if (!userId || hasSilenced(person, key)) return
     const isHidden = isOn(person, Scope.HiddenNotificationDetail)
@@ -163,11 +181,11 @@ export const openPushes = ({ store, push, staff, messageStore, names, groupStore
     },
 
     ring(person: string, { callId, from, chatId, audioOnly, until, isMissed }: Ring, only?: string[]): string[] {
-      const userId = reachable(person)
       // Whom a call names needn't be in its conversation.
       const groupId = groupIdOf(chatId)
       const isThere = groupId ? groupStore.members(groupId).has(person) : partnersOf(chatId).includes(person)
-      if (!userId || !isThere) return []
+      const userId = isThere && hears(person, chatId)
+      if (!userId) return []
       const looksAt = new Set(devices.of(person).flatMap(({ hidden, clientId }) => (hidden ? [] : clientId)))
       const kind = audioOnly ? '[语音通话]' : '[视频通话]'
       return push.tell(
