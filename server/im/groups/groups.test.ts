@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { staffOffice } from '~/tests/staffOffice'
 
-const { office, home, sister, person, place, pass, entryOf, day } = staffOffice()
+const { office, home, sister, person, place, pass, entryOf, day, wait } = staffOffice()
 type Person = ReturnType<typeof person>
 
 /** The first of them makes it, a moment after whatever came before. */
@@ -73,4 +73,33 @@ test('who begins at another company some days later keeps the groups of several,
   await office().as(worker.mobile)('POST', `organization/join?organizationId=${home()}`)
   leave(worker, sister())
   expect(groupsOf(worker)).toEqual(['joint', 'own, joint'])
+})
+
+test('whoever has left one of their companies today hears on a closed phone of those groups that stay theirs at midnight', async () => {
+  const [worker, here, there] = [[home(), sister()], [home()], [sister()]].map((places, at) =>
+    person(`听众${at}`, places),
+  )
+  group('of the company', here, worker)
+  group('own', worker, here)
+  group('joint', here, worker, there)
+  group('of the other company', there, worker)
+  const { staff, im, push } = office().office
+  const heard = () => {
+    vi.spyOn(push, 'reaches').mockReturnValue(true)
+    const told = vi.spyOn(push, 'tell').mockReturnValue([])
+    const hears = ({ target }: { target: string }) => {
+      const { imId } = im.groupStore.has(target, here.imId) ? here : there
+      im.send(imId, { type: 1, target, line: 0 }, { type: 1, searchableContent: '大家好' })
+      return told.mock.calls.splice(0).some(([userId]) => userId === worker.id)
+    }
+    const groups = im.groupStore.of(worker.imId).filter(hears)
+    vi.restoreAllMocks()
+    return groups.map(({ name }) => name)
+  }
+  expect(heard()).toEqual(['joint', 'of the company', 'of the other company', 'own'])
+  staff.endPlace(place(worker.mobile)!, { heldUntil: day(0) })
+  expect(heard()).toEqual(['joint', 'of the other company'])
+  expect(groupsOf(worker)).toHaveLength(4)
+  await wait(1)
+  expect(groupsOf(worker)).toEqual(['joint', 'of the other company'])
 })
