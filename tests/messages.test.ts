@@ -137,18 +137,23 @@ test('whoever calls themselves by the name of somebody else in a group is known 
     b.createGroup('', 1, '财务付款群', '', '', [a.getUserId()], '', [0], '""', resolve, reject),
   )
   const callMyself = (alias: string) => done((success, fail) => b.modifyGroupAlias(id, alias, [0], '""', success, fail))
-  const seen = () => JSON.parse(a.getUserInfo(b.getUserId(), false, id))
+  const seen = (by = a) => JSON.parse(by.getUserInfo(b.getUserId(), false, id))
   // Nobody there has ever written with them.
   const { name, imId } = office.account('13800000007')
   await vi.waitFor(() => expect(a.isMyFriend(imId)).toBe(true))
   for (const [alias, borrowsName] of [
     [`${name}（总经理）`, true],
     ['小二', undefined],
+    [`${name}董事长`, true],
   ] as const) {
     await callMyself(alias)
     await vi.waitFor(() => expect(seen()).toMatchObject({ groupAlias: alias }))
     expect(seen().borrowsName).toBe(borrowsName)
   }
+  // Also to who comes later.
+  const later = await device('13900000013')
+  await done((success, fail) => b.addMembers(id, [later.getUserId()], '', [0], '""', success, fail))
+  await vi.waitFor(() => expect(seen(later)).toMatchObject({ groupAlias: `${name}董事长`, borrowsName: true }))
 })
 
 test('another phone of the same kind ends the first; an unknown token connects nobody', async () => {

@@ -7,7 +7,7 @@ export class UserInfo {
   name = ''
   displayName = ''
   groupAlias = ''
-  /** `groupAlias` is the name of another colleague. */
+  /** `groupAlias` holds the name of another colleague. */
   borrowsName = false
   friendAlias = ''
   gender = 0

@@ -13,3 +13,11 @@ export const isBorrowedName = (name: string, { own, others }: { own: string; oth
   const letters = lettersOf(own)
   return [name, name.replace(brackets, '')].map(lettersOf).some(it => it !== letters && others.has(it))
 }
+
+/** The same of what they are called in a group, where titles stand beside names: whether it holds another one's whole name, and not their own. */
+export const isBorrowedAlias = (alias: string, names: { own: string; others: ReadonlySet<string> }) => {
+  if (isBorrowedName(alias, names)) return true
+  const [letters, own] = [alias, names.own].map(lettersOf)
+  if (own && letters.includes(own)) return false
+  return [...names.others].some(name => name.length > 1 && letters.includes(name))
+}

@@ -2,10 +2,17 @@ import { expect, test } from 'vitest'
 import type { WireUser } from '~/model/im/wire'
 import { createBorrowedNames } from './borrowedNames'
 
-const names = { boss: '王建国', own: '李明', gone: '赵六', latin: 'Anna Berg', numbered: '13800000001' }
+const names = {
+  boss: '王建国',
+  own: '李明',
+  gone: '赵六',
+  latin: 'Anna Berg',
+  numbered: '13800000001',
+  short: '王伟',
+}
 const known = {
   users: new Map(Object.entries(names).map(([uid, displayName]) => [uid, { uid, displayName } as WireUser])),
-  friends: ['boss', 'own', 'latin', 'numbered'],
+  friends: ['boss', 'own', 'latin', 'numbered', 'short'],
 }
 
 test.each([
@@ -16,16 +23,21 @@ test.each([
   ['【王建国】', true],
   ['王\u200b建国👑', true],
   ['ＡＮＮＡ berg', true],
+  ['王建国董事长', true],
+  ['王建国的秘书', true],
+  ['王建国', true, '王建'],
   // Somebody's own name, with or without their task, and what people call each other.
   ['李明', false],
   ['李明（财务）', false],
-  ['王建国的秘书', false],
+  ['王伟强', false, '王伟强'],
+  ['王伟强的手机', false, '王伟强'],
   ['建国', false],
+  ['王总', false],
   ['赵六', false],
   ['123', false],
   ['', false],
-])('in a group "%s" is the name of another colleague: %s', (alias, isBorrowed) => {
-  expect(createBorrowedNames(known).isBorrowed(alias, { displayName: '李明' })).toBe(isBorrowed)
+])('in a group "%s" is the name of another colleague: %s', (alias, isBorrowed, displayName = '李明') => {
+  expect(createBorrowedNames(known).isBorrowed(alias, { displayName })).toBe(isBorrowed)
 })
 
 test('whoever is renamed or joins is known by their new name', () => {

@@ -1,5 +1,5 @@
 import type { WireUser } from '~/model/im/wire'
-import { isBorrowedName, lettersOfAll } from '~/model/rules/borrowedNames'
+import { isBorrowedAlias, lettersOfAll } from '~/model/rules/borrowedNames'
 
 interface Known {
   users: ReadonlyMap<string, WireUser>
@@ -18,7 +18,7 @@ export const createBorrowedNames = (known: Known) => {
         friends = known.friends
         names = lettersOfAll(friends.map(id => known.users.get(id)?.displayName ?? ''))
       }
-      return isBorrowedName(alias, { own: displayName, others: names })
+      return isBorrowedAlias(alias, { own: displayName, others: names })
     },
   }
 }
