@@ -19,5 +19,9 @@ export const isBorrowedAlias = (alias: string, names: { own: string; others: Rea
   if (isBorrowedName(alias, names)) return true
   const [letters, own] = [alias, names.own].map(lettersOf)
   if (own && letters.includes(own)) return false
-  return [...names.others].some(name => name.length > 1 && letters.includes(name))
+  // Asked of each member of a large group: its parts are few, the colleagues thousands. One sign may stand for many letters.
+  for (let from = 0; from < letters.length; from++)
+    for (let to = from + 2; to <= Math.min(letters.length, from + alias.length); to++)
+      if (names.others.has(letters.slice(from, to))) return true
+  return false
 }

@@ -52,3 +52,22 @@ test('whoever is renamed or joins is known by their new name', () => {
   now.friends = [...friends, 'gone']
   expect(borrowedNames.isBorrowed('赵六', own)).toBe(true)
 })
+
+test('to know it of a hundred members takes less than to read the names of all colleagues once', () => {
+  const signs = Array.from({ length: 5000 }, (_, at) => String.fromCharCode(0x4e00 + at))
+  const users = new Map(signs.map(uid => [uid, { uid, displayName: `王${uid}国` } as WireUser]))
+  const borrowedNames = createBorrowedNames({ users, friends: signs })
+  const ask = () => borrowedNames.isBorrowed('售票组的小李', { displayName: '李明' })
+  // The quickest of many: other work on the machine may hold up some.
+  const time = (work: () => void) =>
+    Math.min(
+      ...Array.from({ length: 20 }, () => {
+        const begun = performance.now()
+        work()
+        return performance.now() - begun
+      }),
+    )
+  const members = time(() => Array.from({ length: 100 }, ask))
+  const all = time(() => (borrowedNames.forget(), ask()))
+  expect(members).toBeLessThan(all)
+})
