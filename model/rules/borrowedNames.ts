@@ -14,14 +14,18 @@ export const isBorrowedName = (name: string, { own, others }: { own: string; oth
   return [name, name.replace(brackets, '')].map(lettersOf).some(it => it !== letters && others.has(it))
 }
 
-/** The same of what they are called in a group, where titles stand beside names: whether it holds another one's whole name, and not their own. */
+/**
+ * The same of what they are called in a group, where titles stand beside names: whether it holds another one's whole name,
+ * and not their own beside it.
+ */
 export const isBorrowedAlias = (alias: string, names: { own: string; others: ReadonlySet<string> }) => {
   if (isBorrowedName(alias, names)) return true
   const [letters, own] = [alias, names.own].map(lettersOf)
-  if (own && letters.includes(own)) return false
+  const holdsOwn = letters.includes(own)
+  const isAnothers = (part: string) => names.others.has(part) && part !== own && (!holdsOwn || part.includes(own))
   // Asked of each member of a large group: its parts are few, the colleagues thousands. One sign may stand for many letters.
   for (let from = 0; from < letters.length; from++)
     for (let to = from + 2; to <= Math.min(letters.length, from + alias.length); to++)
-      if (names.others.has(letters.slice(from, to))) return true
+      if (isAnothers(letters.slice(from, to))) return true
   return false
 }

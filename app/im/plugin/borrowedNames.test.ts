@@ -26,9 +26,11 @@ test.each([
   ['王建国董事长', true],
   ['王建国的秘书', true],
   ['王建国', true, '王建'],
+  ['王建国董事长', true, '王建'],
   // Somebody's own name, with or without their task, and what people call each other.
   ['李明', false],
   ['李明（财务）', false],
+  ['李明（王建国秘书）', false],
   ['王伟强', false, '王伟强'],
   ['王伟强的手机', false, '王伟强'],
   ['建国', false],
