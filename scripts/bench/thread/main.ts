@@ -84,7 +84,7 @@ const companyIn = (data: string) => {
   return id
 }
 
-/** What no request brings about: a signature, which is uploaded, and a project that has stages and no budget yet. */
+/** What no request brings about: an uploaded signature, a project with stages and no budget yet, 2,000 shows on a day. */
 const complete = (data: string) => {
   const office = openFor(data)
   const plans = kind<{ pmProjectId: number }>(office.store, 'pm financial')
@@ -94,6 +94,9 @@ const complete = (data: string) => {
   const { id, steps } = applications.first({}, '-id')!
   const proof = office.files.attachments.first({})!.id
   applications.change(id, { steps: steps.map(step => ({ ...step, proof })) })
+  const shows = kind(office.store, 'pm performance')
+  const show = shows.first({}, '-id')!
+  office.store.atomic(() => Array.from({ length: 2000 }, () => shows.add(show)))
   office.store.close()
 }
 

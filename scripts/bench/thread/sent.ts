@@ -314,7 +314,8 @@ const chosen = (it: Pick<Sender, 'some'>) =>
   })
 
 /** Who asks it, if neither a manager nor whom the record names. */
-export const senders: Record<string, (it: Pick<Sender, 'free' | 'newcomers' | 'some'>) => number | undefined> = {
+export const senders: Record<string, (it: Omit<Sender, 'userId' | 'at'>) => number | undefined> = {
+  'POST pm/daily/record': it => it.get('pm project', it.some('pm performance')[0]?.pmProjectId)?.userId as number,
   'POST real': ({ newcomers }) => newcomers()[0],
   'PUT user/revise/person': ({ newcomers }) => newcomers()[0],
   'POST organization/join': ({ free }) => free,
@@ -454,21 +455,13 @@ export const bodies: Record<string, (it: Body) => object> = {
   'POST pm/archives/{}/change': archive,
   'POST pm/financial': baseline,
   'POST pm/financial/{}/change': baseline,
-  'POST pm/daily/record': () => ({
-    pmDailyRecordType: 1,
-    dailyRecordPerformDetails: [
-      {
-        performName: '灯火',
-        performSponsor: '海澜',
-        rondaCount: '1',
-        seatCount: '500',
-        peopleCount: '480',
-        performDate: dayIn(0),
-        businessType: 2,
-        performType: 1,
-      },
-    ],
-  }),
+  // A hundred shows that were wrong.
+  'POST pm/daily/record': it => {
+    const { logId, pmProjectId } = it.some('pm performance')[0]
+    const shows = it.related('pm performance', 'logId', logId).slice(-100)
+    const dailyRecordPerformDetails = shows.map(({ id, ...show }) => ({ ...show, corrects: id }))
+    return { pmProjectId, pmDailyRecordType: 1, dailyRecordPerformDetails }
+  },
   'PUT pm/risk/create/audit:pass': assigned,
   'POST pm/risk/assign/change/audit:pass': assigned,
   // Who agrees gives it to somebody else, so there is always one to deal with.

@@ -98,6 +98,16 @@ test('shows that are logged apart count each, and a correction in the place of w
   expect(await counted(performDate), 'without a correction it stands again').toBe('2场 7200')
 })
 
+test('one log puts shows of several days right', async () => {
+  const id = await running(clerk, formOf('巡演', [boss], { 1: tech }))
+  const [startDate, endDate] = ['2001-05-06', '2001-05-07']
+  await file(id, show('7000', { performDate: startDate }), show('8000', { performDate: endDate }))
+  const asked = { pmProjectIds: [id], startDate, endDate }
+  const wrong = (await office().ask(tech, () => pmDailyRecordApi.getPerformList(asked))).data.records
+  await file(id, ...wrong.map(({ id: corrects, performDate }) => show('700', { performDate, corrects })))
+  expect([await counted(startDate), await counted(endDate)]).toEqual(['1场 700', '1场 700'])
+})
+
 test('phones with an earlier version ask nobody: there a second log puts the first one right', async () => {
   const id = await running(clerk, formOf('旧机', [boss], { 1: tech }))
   const performDate = '2001-03-04'

@@ -73,6 +73,8 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
         dailyRecordPerformDetails,
       } = asked.body
       if (!typeOf(type)) refuse('请选择汇报项！')
+      const wrongDays = dailyRecordPerformDetails.flatMap(it => (it.corrects ? it.performDate : []))
+      const replacedBy = performances.replacing(pmProjectId, wrongDays)
       const told = dailyRecordPerformDetails.map(({ businessType, performType, corrects, ...more }) => {
         const performance = {
           ...more,
@@ -81,7 +83,7 @@ export const serveLogs = ({ office, serve }: FeatureContext, projects: Projects)
         }
         // Phones with an earlier version ask nobody: there a second log still puts the first one right.
         if (!performance.showTotal && !corrects) return performance
-        return { ...performance, replaces: corrects ? performances.replacedBy(pmProjectId, performance, corrects) : [] }
+        return { ...performance, replaces: corrects ? replacedBy(performance, corrects) : [] }
       })
       logs.file(asked, pmProjectId, {
         type,

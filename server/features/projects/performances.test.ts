@@ -53,7 +53,7 @@ test('performances of earlier versions are found by their day, but for those of 
 
 test('logs that were filed before anybody was asked what they mean count as they did then', () => {
   const store = openStore(':memory:')
-  const { keep, drop, standing, replacedBy } = openPerformances(store)
+  const { keep, drop, standing, replacing } = openPerformances(store)
   const show = (day: string, rondaCount: string, peopleCount: string) => ({
     performName: '雷雨',
     performSponsor: '',
@@ -82,7 +82,7 @@ test('logs that were filed before anybody was asked what they mean count as they
   // Now somebody puts one of them right: what it had taken the place of stays away, also once it is refused itself.
   const right = show('02', '1', '710')
   const [wrong] = standing([7], right.performDate, right.performDate)
-  const replaces = replacedBy(7, right, wrong.id)
+  const replaces = replacing(7, [right.performDate])(right, wrong.id)
   keep({ id: 7, pmProjectId: 7, organizationId: 1, performances: [{ ...right, replaces }] })
   expect(counted()).toBe('8场，座位合计6400个，观众4360人次')
   drop({ id: 2 })

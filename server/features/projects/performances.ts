@@ -61,14 +61,19 @@ export const openPerformances = (store: Store) => {
     /** Those of projects that count. */
     standing: (pmProjectId: number[], from: string, to: string) =>
       standing(records.find({ pmProjectId, performDate: { from, to } })),
-    /** What counts no more once this one is put right: it, and what it had taken the place of, which mustn't come back. */
-    replacedBy(pmProjectId: number, { performName, performDate }: Performance, id: number) {
-      const all = records.find({ pmProjectId, performDate })
-      const wrong =
-        standing(all).find(it => it.id === id && productionOf(it.performName) === productionOf(performName)) ??
-        refuse('原演出明细已更正或被驳回，请重新提交')
-      const former = all.filter(it => !it.replaces && it.logId < wrong.logId && sameOf(it) === sameOf(wrong))
-      return [wrong.id, ...(wrong.replaces ?? former.map(it => it.id))]
+    /** What counts no more once one of these days is put right: it, and what it had taken the place of, which mustn't come back. */
+    replacing(pmProjectId: number, days: string[]) {
+      // A log may put right a hundred: the days are read once for all of them.
+      const all = records.find({ pmProjectId, performDate: days })
+      const [counting, same] = [standing(all), all.map(sameOf)]
+      return ({ performName, performDate }: Performance, id: number) => {
+        const isMeant = (it: Performance) =>
+          it.performDate === performDate && productionOf(it.performName) === productionOf(performName)
+        const wrong = counting.find(it => it.id === id && isMeant(it)) ?? refuse('原演出明细已更正或被驳回，请重新提交')
+        const sameAsWrong = sameOf(wrong)
+        const former = all.filter((it, at) => !it.replaces && it.logId < wrong.logId && same[at] === sameAsWrong)
+        return [wrong.id, ...(wrong.replaces ?? former.map(it => it.id))]
+      }
     },
     /** Earlier versions kept them in their logs alone. */
     gather: (logs: { table: string; get(id: GivenId): Telling | undefined }) =>
