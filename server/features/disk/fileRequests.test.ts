@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { cloudDiskApi } from '~/model/api'
 import { diskOffice, member, other, owner, stranger } from '~/tests/diskOffice'
+import { shares } from '../../core/requests/accountLimits'
 
 const { office, idOf, upload, opens, spaceOf, inFolder, put } = diskOffice()
 
@@ -84,6 +85,19 @@ test('an upload sent again into another folder stands there too', async () => {
   await office().ask(member, () => cloudDiskApi.delSpaceFile(wrong.id))
   const [entry, ...more] = await inFolder(member, to)
   expect([entry.name, more, await opens(member, entry.url)]).toEqual(['大合同.pdf', [], true])
+})
+
+test('whoever makes folders by hundreds comes to the day’s measure, however few requests make them', async () => {
+  const who = '13800000005'
+  const cloudDiskId = await spaceOf(who, '空架子')
+  const files = Array.from({ length: 200 }, () => ({ name: '空', parentId: -1, isDir: 1 }))
+  const make = async () => (await office().ask(who, () => cloudDiskApi.addSpaceFile({ cloudDiskId, files }))).msg
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const { written } = shares.employee
+  shares.employee.written = 1_000_000
+  const replies = [await make(), await make(), await make()]
+  shares.employee.written = written
+  expect(replies).toEqual(['创建成功', '创建成功', '今日提交的内容过多，请明天再试'])
 })
 
 test('nobody removes what is of others, puts in foreign files, or throws people out of spaces that aren’t theirs', async () => {

@@ -10,9 +10,12 @@ import { codes, type Entry, type Disk } from './storedFiles'
 import { wantedOf } from './chosenMembers'
 import type { ShownFiles } from './shownFiles'
 
+/** In bytes of the day's measure: one press makes hundreds, and everybody waits while another removes them all. */
+const eachEntry = 2000
+
 /** What lies in spaces: found, added, renamed, removed, and who may read it. */
 export const serveFiles = (
-  { office: { staff, files }, serve }: FeatureContext,
+  { office: { staff, files, accountLimits }, serve }: FeatureContext,
   disk: Disk,
   { membersOf, fileRow }: ShownFiles,
 ) => {
@@ -58,6 +61,7 @@ export const serveFiles = (
   serve(cloudDiskApi, diskBodies, {
     addSpaceFile({ body, user }) {
       const space = disk.space(user.id, body.cloudDiskId)
+      accountLimits.writes(user.id, body.files.length * eachEntry)
       for (const { id, attachmentId, name, parentId = -1, isDir } of body.files) {
         if (isDir) {
           if (!name) refuse('名称不能为空')

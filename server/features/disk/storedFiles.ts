@@ -74,7 +74,7 @@ export const openDisk = ({ store, staff, files, resumableWork }: Office) => {
   const entries = kind<Entry>(store, 'disk entry', [
     'spaceId parentId',
     'spaceId isClosed',
-    'attachmentId',
+    'attachmentId spaceId parentId',
     'removed',
     'removedBy',
     'path[]',
