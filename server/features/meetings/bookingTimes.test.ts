@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { applicationApi, meetingApi, noticeApi } from '~/model/api'
 import { formatDate, readMoment } from '~/model/rules/dates'
 import { bookingOffice, boss, brand, day, head, tech } from '~/tests/bookingOffice'
+import { kind } from '../../core/data/records'
+import type { Filed } from '../../core/decisions/applicationEffects'
 
 const { office, id, room, apply, decide, mine } = bookingOffice()
 
@@ -68,6 +70,20 @@ test('a room is asked for as it is', async () => {
     [{}, '小间', '小间已停用，请重新选择'],
   ] as const)
     expect((await apply(brand, '12:00-13:00', more, place)).msg).toBe(msg)
+})
+
+test('a year of weekly meetings may wait for one person; whoever asks without end holds up nobody’s booking', async () => {
+  const { store } = office().office
+  const records = kind<Filed>(store, 'application')
+  expect((await apply(brand, '21:00-21:30')).msg).toBe('提交成功')
+  const { id: _, ...own } = records.first({ userId: id(brand) }, '-id')!
+  const wait = (many: number) => store.atomic(() => Array.from({ length: many }, () => records.add(own).id))
+  const year = wait(52)
+  expect((await apply(brand, '21:30-22:00')).msg).toBe('提交成功')
+  const others = wait(150)
+  expect((await apply(brand, '22:00-22:30')).msg).toBe('待审批的申请过多，请等待审批或撤回后再提交')
+  expect((await apply(head, '22:00-22:30')).msg).toBe('提交成功')
+  for (const id of [...year, ...others]) records.remove(id)
 })
 
 test('what nobody decided until its time was over is taken back', async () => {
