@@ -37,14 +37,16 @@ export const noteOutages = (store: Store) => {
     between: outages.between,
     opens: () => void (reopened = Date.now()),
     /** The time made a leap, as after a sleep of the machine. */
-    wakes: (time: number) => void (reopened ??= time),
+    wakes: (time: number) => void (reopened = time),
     task: {
       // Whoever clocks in as soon as they can isn't late: this waits for nothing.
       isFirst: true,
       sinceClosing: true,
       run({ from, to }: Outage) {
         const until = Math.min(reopened ?? from, to)
-        reopened = undefined
+        // On a full disk all of this is undone, and nobody can clock in until it succeeds.
+        reopened = to
+        store.after(() => (reopened = undefined))
         // A start takes some seconds of two minutes.
         if (until - from > 2 * 60_000) outages.add({ from, to: until })
       },

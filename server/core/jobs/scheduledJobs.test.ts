@@ -156,5 +156,22 @@ test('it knows when nobody could reach it: closed for a night or asleep, not whi
     `DELETE FROM clock_task WHERE name = 'office is open'; INSERT INTO clock_task SELECT 'any', ${begun + 3005 * 60_000}`,
   )
   expect((await open(4000)([4001]))[3], 'an update while everybody was away').toEqual([3005, 4000])
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  tick = open(5000)
+  for (const [since, first, last, next] of [
+    [4001, 5000, 5050, 5051],
+    [5051, 5053, 5100, 5101],
+    [5101, 5102, 5110, 6000],
+  ]) {
+    store.sql.exec(
+      `CREATE TEMP TRIGGER full BEFORE UPDATE ON clock_task BEGIN SELECT raise(ROLLBACK, 'on purpose'); END`,
+    )
+    await tick([first, last])
+    store.sql.exec('DROP TRIGGER full')
+    const slept = next > last + 1
+    const found = (await tick([next], slept)).at(-1)
+    expect(found, 'on a full disk nobody can reach it, either').toEqual([since, slept ? next : last])
+  }
+  logged.mockRestore()
   vi.useRealTimers()
 })
