@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { type ClientRequest, type IncomingMessage, request as ask } from 'node:http'
 import { dirname } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -69,6 +69,17 @@ test('a large file goes on after cuts, silence and races, and comes out byte for
   expect((await begin(owner, 'a')).data).toEqual(done.data)
   expect((await office.as(owner)('DELETE', `attachment/${done.data.id}`)).code).toBe(0)
   expect((await begin(owner, 'a')).data.from).toBe(0)
+})
+
+test('after a power cut, what the disk may have lost at the end of a half is sent again', async () => {
+  const { key } = (await begin(owner, 'd')).data
+  const { id } = (await rest(owner, key, 0).reply)!.data
+  // Deleted: the office knows nothing of it any more, as after a start.
+  await office.as(owner)('DELETE', `attachment/${id}`)
+  writeFileSync(office.office.files.arriving(key), Buffer.concat([bytes.subarray(0, 5e6), Buffer.alloc(4096)]))
+  const { from } = (await begin(owner, 'd')).data
+  expect(from).toBeGreaterThan(4.9e6)
+  expect(print(stored((await rest(owner, key, from).reply)!.data.id))).toBe(print(bytes))
 })
 
 test('nobody goes on with the file of somebody else; what is refused leaves nothing', async () => {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { stat, truncate } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { z } from 'zod'
 import type { UserId } from '~/model/records/ids'
@@ -99,12 +99,15 @@ export const serveRests = ({ uploads, office }: FeatureContext, shown: (saved: S
     const key = createHash('sha256')
       .update(JSON.stringify([userId, mark, size, bizCode, organizationId]))
       .digest('base64url')
-    const half = halves.get(key) ?? { about: { ...about, upload: key }, size }
+    const known = halves.get(key)
+    const half = known ?? { about: { ...about, upload: key }, size }
     halves.set(key, half)
     if (halves.size > 1000) for (const [old, { quiet }] of halves) if (!quiet && old !== key) halves.delete(old)
     return alone(half, async () => {
       const saved = await finished(key, userId)
       if (saved) return { code: 0, msg: '上传成功', data: shown(saved) }
+      // After a power cut the disk may know its length, but not all of its last bytes.
+      if (!known) await truncate(files.arriving(key), Math.max(0, (await sizeOf(key)) - 65_536)).catch(() => {})
       const from = await sizeOf(key)
       await files.checkRoom(size - from, !from)
       return standing(key, half)
