@@ -104,7 +104,7 @@ test('a backup holds all of an office that is open, and nothing less takes its p
     const here = lines.replaceAll('/mnt/backup', at('copies')).replaceAll(/(?<= )data\//g, at('back/'))
     return spawnSync('sh', ['-c', here.replace(/office-[\d-]+\.db/, copy)]).status
   }
-  mkdirSync(at('back'))
+  expect(putBack(all[0]), 'on a new machine').toBe(0)
   writeFileSync(at('back/office.db-wal'), 'the last work of an office that has crashed')
   expect(putBack('missing.db')).not.toBe(0)
   expect(existsSync(at('back/office.db-wal')), 'nothing goes before the copy is there').toBe(true)
