@@ -444,6 +444,29 @@ test('what was left earlier and is rubbed out now doesn’t come back with what 
   close()
 })
 
+test('what was left for a period that is over goes with those whom it was for', () => {
+  const fields: Field[] = [
+    { key: 'done', label: '', kind: 'text' },
+    { key: 'readers', label: '', kind: 'people', pick: 'reportPeople' },
+  ]
+  const open = () => {
+    const scope = effectScope()
+    const form = scope.run(() => useForm(fields))!
+    return { form, close: () => scope.stop() }
+  }
+  const left = open()
+  left.form.set({ key: 'done' }, '搭台')
+  left.form.set({ key: 'readers' }, [{ id: 1 }])
+  left.close()
+  const { form, close } = open()
+  expect(form.values.done).toBe('搭台')
+  form.restart()
+  const { done, readers = [] } = form.values
+  expect({ done, readers }).toEqual({ done: '', readers: [] })
+  form.done()
+  close()
+})
+
 test('what is typed before the record arrives stays', () => {
   const scope = effectScope()
   const form = scope.run(() =>

@@ -188,7 +188,9 @@ export const useForm = (described: Field[] | Ref<Field[]>, options: Options = {}
       last.once = undefined
       isTouched = isBegun = false
       notes.drop()
-      Object.assign(values, Object.fromEntries(Object.entries(opened).filter(([key]) => !isLeft(key))))
+      // Whom a new form is for, its controls tell anew.
+      for (const key of Object.keys(values).filter(isLeft)) values[key] = undefined
+      Object.assign(values, opened)
       turn.value++
     },
 
