@@ -156,8 +156,9 @@ test('leave ends with the hours of its last day, whichever that becomes, unless 
   const [hr, own] = await Promise.all([as(manager), as(cook)])
   const today = await own.evaluate(() => new Date().toLocaleDateString('sv'))
   const days = [1, 2, 3, 4, 5, 6, 7].map(at => dayAfter(today, at))
-  const [first, short, next] = days
-  const clockShifts = days.map(date => {
+  const [first, short, free, next] = days
+  const clockShifts = days.flatMap(date => {
+    if (date === free) return []
     const until = date === short ? '16:00' : '18:00'
     const hours = interval('09:00', until, ['04:00', '12:00'], ['12:01', '23:59'])
     return { week: String(readMoment(date).getDay()), isWorkday: 1, clockShiftTimeIntervals: [hours] }
@@ -177,6 +178,7 @@ test('leave ends with the hours of its last day, whichever that becomes, unless 
   await pickTime(own, '开始时间', first)
   for (const [chosen, until, hours] of [
     [short, `${short} 16:00`, '16.0'],
+    [free, `${free} 16:00`, '16.0'],
     [next, `${next} 18:00`, '25.0'],
     [`${next} 13:00`, `${next} 13:00`, '20.0'],
     [short, `${short} 13:00`, '13.0'],

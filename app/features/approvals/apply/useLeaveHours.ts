@@ -95,7 +95,7 @@ export const useHours = ({ values, refused, set }: FormOf, type: number, duratio
           const proposed = (own[key] ?? work())?.[side]
           const hours = await workHoursOn(date)
           if (!String(values[key]).startsWith(date)) return
-          own[key] = hours
+          if (hours) own[key] = hours
           // A trip of nights ends on the morning after its last one.
           if (!hours || (isByShifts() && (type === leave || side))) return
           // Whoever has set a time of their own means it.
