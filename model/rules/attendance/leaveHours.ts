@@ -22,9 +22,11 @@ export const usualDay = lengthOf(usualHours)
 export const isWorkday = (date: string, festival: CalendarDay | undefined) =>
   festival ? !festival.isHoliday : ![0, 6].includes(readMoment(date).getDay())
 
-interface Time {
+export interface Time {
   from: number
   to: number
+  /** When the leave began of which this is a part: reports ask for one. */
+  since?: number
 }
 /** Minutes that a leave takes of a day, and those that it has. */
 export interface OfDay {
@@ -34,7 +36,8 @@ export interface OfDay {
 /** An absence in the minutes of a day, up to where its work begins or ends by now. */
 export const absentOn = ({ date, moved = [] }: Pick<Duty, 'date' | 'moved'>, absence: Time): Range => {
   const [from, to] = absentIn(date, absence)
-  const taken = moved.filter(([start, end, of = absence.from]) => of === absence.from && start <= to && from <= end)
+  const { since = absence.from } = absence
+  const taken = moved.filter(([start, end, of = since]) => of === since && start <= to && from <= end)
   return [Math.min(from, ...taken.map(([start]) => start)), Math.max(to, ...taken.map(([, end]) => end))]
 }
 const [morning, noon] = [360, 720]

@@ -27,7 +27,7 @@ export const sinceWages = () => `${dayAfter(getFormattedDate(), -10).slice(0, 7)
 type Told = Pick<Worked, 'duty' | 'terms' | 'spared'> & { isGiven?: boolean; isGuess?: boolean; agreed?: OfDay }
 type Range = { from: string; to: string }
 /** Of an agreed one its days are written down. */
-type Leave = Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'> & { applicationId?: number }
+type Leave = Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'> & { applicationId?: number; since?: number }
 
 /** Whatever else a later version says of a day. */
 const hoursAsked = ({ duty }: Told) => {
@@ -86,7 +86,7 @@ export const openLeaveHours = (
 
   /** By what is known now. */
   const count = (leave: Leave, date: string, { duty, terms, spared, isGiven }: Told): OfDay => {
-    const { userId, organizationId, from, to } = leave
+    const { userId, organizationId, from, to, since } = leave
     // Earlier versions called days off that didn't concern somebody, and didn't look for the plan around them.
     const isFreeByPlan = ({ ruleId, isUntold }: Duty) => {
       const { isOutside, shiftId } = schedule.planOf(userId, Number(ruleId), { from: date, to: date })(date)
@@ -104,7 +104,7 @@ export const openLeaveHours = (
       !rules.isDayOff(organizationId, date)
     const excuses = duty?.workDuration === undefined ? [] : days.excusesOf(userId, organizationId, date)
     const before = excuses.filter(it => it.type === leaveType && it.to <= from)
-    return leaveOn(date, duty && { ...duty, isUntold }, { from, to, before, isWorkday: isMeant, isGiven })
+    return leaveOn(date, duty && { ...duty, isUntold }, { from, to, since, before, isWorkday: isMeant, isGiven })
   }
   const countOn = (leave: Leave, date: string, told: Told): Taken[string] => ({
     ...(told.agreed ?? count(leave, date, told)),

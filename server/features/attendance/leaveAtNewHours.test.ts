@@ -3,11 +3,12 @@ import { applicationApi, attendanceApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
 import { freeHours } from '~/model/rules/attendance/clockTypes'
 import { withUsualWindows } from '~/model/rules/attendance/clockWindows'
+import { momentAt } from '~/model/rules/dayMinutes'
 import { paramsOf } from '~/model/rules/templateFields'
 import { clockRule } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
-const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-04-27T08:00:00')
+const { office, boss, at, id, member, organizationId, punch, apply, sheet } = clockingOffice('2026-04-27T08:00:00')
 const [whole, half, trip, waits, late, desk, early] = Array.from({ length: 7 }, (_, at) => `139000000${11 + at}`)
 const leave = (from: string, to: string) => ({ startDate: `${from}:00`, endDate: `${to}:00`, leaveType: '1' })
 const hours = (...periods: string[]) =>
@@ -164,16 +165,24 @@ test('nobody has the same morning off twice, or works overtime on it', async () 
   await apply(author, 11, day)
   expect(await apply(author, 14, leave('2026-11-17 20:00', '2026-11-18 06:00')), 'the night before').toBe('审批通过')
   expect(await apply(author, 14, leave('2026-11-18 07:00', '2026-11-18 09:00')), 'the day itself').toContain('时间重叠')
+
+  // Until they come it ends with the day.
+  await at('2026-11-18T07:30:00')
+  const { records } = (await office().ask(clerk, () => applicationApi.myApplication({ pageSize: 5 }))).data
+  const { id: taken } = records.find(({ applicationType }) => applicationType === 11)!
+  expect((await office().ask(clerk, () => applicationApi.applicationRevoke(taken, {}))).msg).toBe('撤回成功')
+  expect(await apply(clerk, 11, day), 'taken back, and filed anew').toContain('时间重叠')
 })
 
 test('who needn’t clock out, as they are away until work ends, needn’t when it ends half an hour later by then either', async () => {
   await at('2026-11-23T10:00:00')
   const people = ['13900000009', '13800000002']
-  const [off, out] = people
-  const rule = await addRule(people, '09:00-18:00')
+  const [[off, out], days] = [people, '13900000007']
+  const rule = await addRule([...people, days], '09:00-18:00')
   const afternoon = leave('2026-11-25 13:00', '2026-11-25 18:00')
   await apply(off, 11, afternoon)
   await apply(out, 13, { ...afternoon, location: '-', description: '-' })
+  await apply(days, 11, leave('2026-11-24 09:00', '2026-11-25 18:00'))
   await at('2026-11-24T18:30:00')
   await put(rule, '09:00-18:30')
   await at('2026-11-25T08:50:00')
@@ -183,4 +192,10 @@ test('who needn’t clock out, as they are away until work ends, needn’t when 
     [0, 0, 5.5],
     [0, 0, 0],
   ])
+  // Due at midnight, or at ten the next morning.
+  const away = [0, 600].map(begins => {
+    const [from, to] = [begins, 1440].map(minute => momentAt('2026-11-25', minute))
+    return office().office.staff.onLeave(organizationId(), { from, to }).has(id(days))
+  })
+  expect(away, 'nor a report').toEqual([true, true])
 })

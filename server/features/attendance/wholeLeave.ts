@@ -1,6 +1,6 @@
 import type { OrganizationId, UserId } from '~/model/records/ids'
 import { leave } from '~/model/rules/applicationTypes'
-import { isWorkday } from '~/model/rules/attendance/leaveHours'
+import { isWorkday, type Time } from '~/model/rules/attendance/leaveHours'
 import { lengthOf, minus, type Range } from '~/model/rules/attendance/minuteRanges'
 import { isWork } from '~/model/rules/attendance/requiredWork'
 import { dayAfter, momentAt, wholeDay } from '~/model/rules/dayMinutes'
@@ -24,26 +24,25 @@ export const openWholeLeave =
     const range = { from: dates[0], to: dates.at(-1)! }
     // In a month many are away for a day or two: their work isn't worth counting.
     const workdays = dates.filter(date => isWorkday(date, calendar(date))).length
-    const isLong = (all: { from: number; to: number }[]) =>
+    const isLong = (all: Time[]) =>
       new Set(all.flatMap(part => datesBetween(part.from, Math.min(to, part.to)))).size >= workdays / 2
-    const granted = new Map<UserId, Map<OrganizationId, { from: number; to: number }[]>>()
+    const granted = new Map<UserId, Map<OrganizationId, Time[]>>()
     for (const { id: organizationId } of staff.organizations.find())
       for (const { type, userId, ...it } of days.excusesIn(organizationId, { ...range, userId: only })) {
         // A night belongs to the day on which it begins.
         const isToMidnight = to === momentAt(range.to, wholeDay)
-        const part = { from: Math.max(from, it.from), to: isToMidnight ? it.to : Math.min(to, it.to) }
+        const ends = isToMidnight ? it.to : Math.min(to, it.to)
+        const part = { from: Math.max(from, it.from), to: ends, since: it.from }
         if (type !== leave || part.from >= part.to) continue
         const own = granted.get(userId) ?? new Map()
         granted.set(userId, own.set(organizationId, [...(own.get(organizationId) ?? []), part]))
       }
     const isAway = (userId: UserId) =>
       [...(granted.get(userId) ?? [])].some(([organizationId, all]) => {
-        const hoursIn = (part: { from: number; to: number }) =>
-          days.leaveHours({ userId, organizationId, ...part }, range)
+        const hoursIn = (part: Time) => days.leaveHours({ userId, organizationId, ...part }, range)
         const worksHere = organizationId === here || !!staff.membership(userId, here)
         // From eleven on, what goes on for days takes less of free hours than what ends at midnight.
-        const most = (part: { from: number; to: number }) =>
-          Math.max(hoursIn(part), hoursIn({ ...part, to: Math.min(to, part.to) }))
+        const most = (part: Time) => Math.max(hoursIn(part), hoursIn({ ...part, to: Math.min(to, part.to) }))
         return worksHere && isLong(all) && all.reduce((sum, part) => sum + most(part), 0) >= hoursIn({ from, to })
       })
     /** Their days here asked nothing, and they worked for another company. */
