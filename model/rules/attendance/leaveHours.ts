@@ -1,7 +1,7 @@
 import type { CalendarDay, Duty } from '~/model/records/attendance'
 import { freeHours } from './clockTypes'
-import { officeClock, readMoment } from '../dates'
-import { absentIn, minuteIn, wholeDay } from '../dayMinutes'
+import { dayOf, officeClock, readMoment } from '../dates'
+import { absentIn, dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { lengthOf, minus, overlap, type Range } from './minuteRanges'
 import { isWork } from './requiredWork'
 
@@ -27,6 +27,24 @@ export interface Time {
   to: number
   /** When the leave began of which this is a part: reports ask for one. */
   since?: number
+}
+export const isOfDays = ({ from, to }: Time) => to - from > 12 * 3_600_000
+/** When a leave holds. One of whole days is their work: what lies before and after it is theirs. */
+export const timeOff = ({ from, to }: Time, duties: Duty[]): Time => {
+  if (!isOfDays({ from, to })) return { from, to }
+  const hoursOn = (date: string): Range | undefined => {
+    const duty = duties.find(it => it.date === date)
+    // Free hours may lie anywhere between six and midnight.
+    return duty?.workDuration === undefined ? duty && [duty.spans[0].in, duty.spans.at(-1)!.out] : [360, wholeDay]
+  }
+  const [first, last] = [dayOf(from), dayOf(to - 1)]
+  const begins = hoursOn(first)?.[0] ?? usualHours[0][0]
+  // After a night they may stay for some hours.
+  const rests = (hoursOn(dayAfter(first, -1))?.[1] ?? 0) + 240 - wholeDay
+  return {
+    from: minuteIn(first, from) ? from : momentAt(first, Math.max(begins, rests)),
+    to: Math.min(to, momentAt(last, hoursOn(last)?.[1] ?? wholeDay)),
+  }
 }
 /** Minutes that a leave takes of a day, and those that it has. */
 export interface OfDay {

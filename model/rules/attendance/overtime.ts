@@ -1,7 +1,9 @@
 import type { Duty, OvertimeRule } from '~/model/records/attendance'
 import { leave, overtime } from '../applicationTypes'
-import { absentIn, dayAfter, wholeDay, minuteIn, momentAt } from '../dayMinutes'
+import { dayAfter, wholeDay, minuteIn, momentAt } from '../dayMinutes'
 import { byApproval, byPunches, type DateType, publicHoliday, workday } from './clockTypes'
+import { inMinutes } from './facts'
+import { isOfDays } from './leaveHours'
 import { type Range, minus, lengthOf, common } from './minuteRanges'
 import { rangeBetween } from './clockWindows'
 import type { Excuse } from './lateAndAbsent'
@@ -101,20 +103,15 @@ export const overtimeOf = (date: string, dateType: DateType, overtimes: Overtime
   const { around, applications, others = [] } = known
   const rule = overtimes.find(it => it.dateType === dateType)
   if (!rule?.allowOvertime) return
-  /** Leave of whole days takes nothing of the night before them, which may last until noon. */
-  const off = applications.flatMap((it): Range[] => {
-    const [first, last] = [absentIn(date, it)[0], minuteIn(date, it.to)]
-    return it.type === leave ? [[first || Math.min(last, wholeDay / 2), last]] : []
-  })
   const way = rule.calculationType
-  const approved = applications.flatMap(({ type, from, to }): Range[] =>
-    type === overtime ? [[minuteIn(date, from), minuteIn(date, to)]] : [],
-  )
+  const approved = applications.filter(({ type }) => type === overtime).map(inMinutes(date))
   if (way !== byPunches && !approved.length) return
   const isPublic = dateType === publicHoliday
   // Only workdays have the setting.
   const pause = dateType === workday ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
   const { set, rests, paused, presence, after } = workedOn(date, known, { isPublic, pause })
+  // Leave of whole days takes their set hours alone.
+  const off = applications.filter(it => it.type === leave && !isOfDays(it)).map(inMinutes(date))
   const agreed = () => common(way === byApproval ? [reachOf(around)] : presence, approved)
   const all = way === byPunches ? after : minus(agreed(), [...(isPublic ? [] : set), ...off, ...others])
   const counted = minus(all, rests)

@@ -12,8 +12,7 @@ import {
   trip,
 } from '~/model/rules/applicationTypes'
 import { dayAfter, momentAt, wholeDay } from '~/model/rules/dayMinutes'
-import { inMinutes } from '~/model/rules/attendance/facts'
-import { plainHours, usualHours } from '~/model/rules/attendance/leaveHours'
+import { plainHours, type Time, timeOff } from '~/model/rules/attendance/leaveHours'
 import { longestOvertime, reclockRefusal, reclockWaits } from '~/model/rules/attendance/missedPunches'
 import { settingOf } from '~/model/rules/attendance/clockRuleSettings'
 import { isStillIn } from '~/model/rules/attendance/presence'
@@ -56,6 +55,7 @@ const excluding: Record<number, number[]> = {
 /** What says how long it takes: of a car, too. */
 const durations = ['duration', 'userCarDuration']
 
+const meet = (one: Time, other: Time) => one.from < other.to && other.from < one.to
 /** How such an application stands in the days. */
 const excuseOf = (record: Stored<Filed>): Omit<ExcuseRow, 'hours'> => ({
   applicationId: record.id,
@@ -76,20 +76,14 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     if (applicationType !== leave) return String(plainHours(from, to))
     return organizationId ? days.formHours(userId, organizationId, { from, to }).toFixed(1) : undefined
   }
-  /** A leave of whole days begins with their work, or at noon: until then people may still be there, or away, from the night before. */
-  const isBefore = (last: Filed, off: Filed) => {
-    const [date, noon] = [formatDate(new Date(periodOf(off).from)), wholeDay / 2]
-    const [[begins, ends], [from, to]] = [off, last].map(periodOf).map(inMinutes(date))
-    if (off.applicationType !== leave || begins || ends <= noon || noon < to) return false
-    // Some rest a little before they go on.
-    const isOfNight = from < 0 || clockedOn(off, dayAfter(date, -1)).some(({ out }) => from <= out + 60 - wholeDay)
-    // Where no set hours say when work begins, leave takes the usual ones.
-    const first = clockedOn(off, date).find(span => span.out - span.in < wholeDay - 1)
-    return isOfNight && to <= (first?.in ?? (last.applicationType === overtime ? noon : usualHours[0][0]))
+  const takenBy = (it: Filed) => {
+    const period = periodOf(it)
+    if (it.applicationType !== leave) return period
+    return timeOff(period, days.dutiesBetween(it.userId, it.organizationId!, period) ?? [])
   }
   /** Of two that wait only one can pass. */
   const refuseOverlap = (application: Filed) => {
-    const { from, to } = periodOf(application)
+    const [{ from, to }, taken] = [periodOf(application), takenBy(application)]
     const { userId, organizationId } = application
     const isNew = !('id' in application)
     if (
@@ -106,7 +100,8 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
         const period = periodOf(it)
         const ends = Math.min(period.to, it.endedAt ?? Infinity)
         const isOther = it.id !== (application as Partial<typeof it>).id && period.from < to && from < ends
-        return isOther && !isBefore(it, application) && !isBefore(application, it)
+        // Only of those that touch it the work of their days is asked.
+        return isOther && meet(takenBy(it), taken)
       })
     if (!other) return
     const [start, end] = Object.values(periodOf(other)).map(moment => timestampToDateTimeString(moment, false))

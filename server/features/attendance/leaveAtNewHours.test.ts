@@ -149,7 +149,7 @@ test('a day off grows with the day, but takes nothing that they came for, or hav
   ])
 })
 
-test('nobody has the same morning off twice, or works overtime on it', async () => {
+test('nobody has the same morning off twice, or works overtime in its hours', async () => {
   await at('2026-11-16T10:00:00')
   const [free, clerk, author] = ['13900000021', '13800000003', '13800000005']
   const day = leave('2026-11-18 00:00', '2026-11-18 23:59')
@@ -157,7 +157,8 @@ test('nobody has the same morning off twice, or works overtime on it', async () 
   expect(await apply(free, 11, day), 'who needn’t clock').toContain('时间重叠')
   await addRule([clerk], '09:00-17:30')
   await apply(clerk, 11, day)
-  expect(await apply(clerk, 14, leave('2026-11-18 07:00', '2026-11-18 09:00'))).toContain('时间重叠')
+  expect(await apply(clerk, 14, leave('2026-11-18 07:00', '2026-11-18 09:00')), 'before their work').toBe('审批通过')
+  expect(await apply(clerk, 14, leave('2026-11-18 09:00', '2026-11-18 10:00'))).toContain('时间重叠')
 
   const clockShifts = [{ week: '1,2,3,4,5', isWorkday: 1, startNewDayClockTime: '04:00', workDuration: 480 }]
   const rule = clockRule('自由', [member(author)], { clockType: freeHours, clockShifts })

@@ -161,3 +161,28 @@ test('four days on and two off, a week that is planned whole takes its own shift
   const lines = await sheet(guard, '2026-12-07', '2026-12-13')
   expect(lines.map(line => line['请假（小时）'])).toEqual(Array(4).fill('8'))
 })
+
+test('a day off that nobody has planned yet takes the hours that they usually work, once, and leaves them the evening', async () => {
+  const cook = '13900000015'
+  await at('2027-03-07T08:00:00')
+  const rule = clockRule('厨房', [member(cook)], { clockType: 3, clockShifts: [hours('早班', '07:00', '15:00')] })
+  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
+  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const dates = Array.from({ length: 7 }, (_, day) => dayAfter('2027-03-08', day))
+  const clockShiftSchedules = dates.slice(0, 5).map(shiftDate => ({ shiftDate, shiftId }))
+  const userClockShiftSchedules = [{ userId: id(cook), days: dates, clockShiftSchedules }]
+  const plan = { ruleId, startDate: dates[0], endDate: dates[6], userClockShiftSchedules }
+  await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))
+  await at('2027-03-15T08:00:00')
+
+  const period = (date: string, from: string, to: string) => ({
+    ...{ startDate: `${date} ${from}:00`, endDate: `${date} ${to}:00`, leaveType: '1' },
+  })
+  expect(await apply(cook, 11, period('2027-03-23', '07:00', '09:00'))).toBe('审批通过')
+  expect(await apply(cook, 11, period('2027-03-23', '00:00', '23:59'))).toContain('时间重叠')
+  expect(await apply(cook, 11, period('2027-03-24', '00:00', '23:59'))).toBe('审批通过')
+  expect(await apply(cook, 14, period('2027-03-24', '18:00', '22:00'))).toBe('审批通过')
+  await at('2027-03-26T08:00:00')
+  const [line] = await sheet(cook, '2027-03-24')
+  expect([line['加班（小时）'], line['请假（小时）']], 'nobody planned them, as they were away').toEqual(['4', '8'])
+})
