@@ -1,6 +1,6 @@
 import { applicationApi } from '~/model/api'
 import type { UserId } from '~/model/records/ids'
-import { leave, signedDocument, touchingDays } from '~/model/rules/applicationTypes'
+import { leave, meetingRoom, signedDocument, touchingDays } from '~/model/rules/applicationTypes'
 import { applications, kindOf, templateFields } from '~/model/rules/applicationForms'
 import { nowText } from '~/model/rules/dates'
 import type { FeatureContext } from '../../core/featureContext'
@@ -14,6 +14,10 @@ import { passed, pending, rejected } from '~/model/rules/decisionStates'
 import type { Applications } from './applicationChains'
 import type { ShownApplications } from './shownApplication'
 import { checkFiles, checkForm } from './checkForm'
+
+/** Each day of a person, and each booking of a room, reads all that wait. So many are three a week for a year. */
+const mostWaiting = 200
+const readTogether = [touchingDays, [meetingRoom]]
 
 /** How applications are filed, read, decided, withdrawn and urged. */
 export const serveDecisions = (
@@ -83,6 +87,10 @@ export const serveDecisions = (
         userId: user.id,
         organizationId: organizationId ? belongs(organizationId) : here(),
       })
+      const types = readTogether.find(all => all.includes(applicationType))
+      const waiting = { userId: user.id, organizationId: application.organizationId, status: pending }
+      if (types && records.count({ ...waiting, applicationType: types }) >= mostWaiting)
+        refuse('待审批的申请过多，请等待审批或撤回后再提交')
       chain.file(application, { approvers: auditUser, copies: copyUser, together: applicationType === signedDocument })
       return done('提交成功')
     },

@@ -30,8 +30,6 @@ import type { Rules } from './storedRules'
 
 /** In days: what one request may make the office judge. */
 export const longest = 400
-/** Whoever follows the person reads all of them with each day. */
-const mostWaiting = 200
 
 const momentOf = (application: Sent, code = 'clockAgainDate') => Number(paramOf(application, code))
 /** The day whose shift a re-clock mends. */
@@ -86,11 +84,6 @@ export const bindApplications = ({ applicationEffects, store, staff }: Office, r
     const [{ from, to }, taken] = [periodOf(application), takenBy(application)]
     const { userId, organizationId } = application
     const isNew = !('id' in application)
-    if (
-      isNew &&
-      applications.count({ userId, organizationId, status: pending, applicationType: touchingDays }) >= mostWaiting
-    )
-      refuse('待审批的申请过多，请等待审批或撤回后再提交')
     const status = isNew ? [pending, passed] : passed
     const other = store
       .asked(() =>

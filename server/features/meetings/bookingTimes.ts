@@ -27,7 +27,6 @@ const bookingTimes = (it: Books) => {
       check(application: Filed) {
         const { room, day, span, booked } = wanted(application)
         const isNew = !('id' in application)
-        if (isNew && it.waitsForMany(application)) refuse('待审批的申请过多，请等待审批或撤回后再提交')
         if (isNew && paramOf(application, 'meetingRoom') !== room.name) refuse('会议室信息已变更，请重新选择')
         if (isNew && Number(paramOf(application, 'pepoleCount')) > room.containNumber) refuse('参会人数超限')
         if ((isNew ? booked.meetingStartTime : booked.meetingEndTime) <= nowText()) refuse('预定时间已过，请重新选择')

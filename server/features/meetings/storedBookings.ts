@@ -39,9 +39,6 @@ export interface Booking extends Booked {
   isElsewhere?: boolean
 }
 
-/** Each booking and cancellation looks at all that wait for the room. So many are three meetings a week for a year. */
-const mostWaiting = 200
-
 /** Rooms and who has them when. */
 export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store' | 'staff' | 'notices' | 'files'>) => {
   const rooms = kind<Room>(store, 'meeting room', ['organizationId'])
@@ -227,8 +224,6 @@ export const openBooks = ({ store, staff, notices, files }: Pick<Office, 'store'
     nameOf,
     concerns,
     isOver,
-    waitsForMany: ({ userId, organizationId }: Filed) =>
-      applications.count({ userId, organizationId, status: pending, applicationType: meetingRoom }) >= mostWaiting,
     titleOf: (userId: UserId) => `${nameOf(userId)}预定的会议室`,
 
     book(booking: Pick<Booking, 'roomId' | 'organizationId' | 'userId'> & Booked, more: Partial<Booking> = {}) {
