@@ -164,7 +164,7 @@ test('leave ends with the hours of its last day, whichever that becomes, unless 
     return { week: String(readMoment(date).getDay()), isWorkday: 1, clockShiftTimeIntervals: [hours] }
   })
   const people = [{ objectType: 4, objectId: (await stored(own, 'userId')) as number }]
-  const rule = clockRule('厨房', people, { festivalHolidayNoClock: 0, clockShifts })
+  const rule = clockRule('厨房', people, { clockShifts }, { FESTIVAL_AND_HOLIDAY_NEED_CLOCK_SWITCH: '1' })
   await forget(hr, own, rule)
   await ask(hr, 'POST', 'clock/rule/', rule)
 
