@@ -28,10 +28,9 @@ export interface Time {
   /** When the leave began of which this is a part: reports ask for one. */
   since?: number
 }
-export const isOfDays = ({ from, to }: Time) => to - from > 12 * 3_600_000
 /** When a leave holds. One of whole days is their work: what lies before and after it is theirs. */
 export const timeOff = ({ from, to }: Time, duties: Duty[]): Time => {
-  if (!isOfDays({ from, to })) return { from, to }
+  if (to - from <= 12 * 3_600_000) return { from, to }
   const hoursOn = (date: string): Range | undefined => {
     const duty = duties.find(it => it.date === date)
     // Free hours may lie anywhere between six and midnight.

@@ -105,7 +105,11 @@ test('overtime belongs to the day of its shift, without its own hours, each minu
       saturday,
       byLength,
     ],
-    ['during leave', { shift: 'A', leave: [...filed(['18:00', '20:00']), [11, '14:00', '19:00']] }, [60, 0, 0]],
+    [
+      'before work, on a day off that was taken back at half past eight',
+      { shift: 'A', leave: [...filed(['07:00', '09:00']), [11, '00:00', '08:30']] },
+      [120, 0, 0],
+    ],
   ]
   for (const [about, it, expected, date = monday, change = {}] of table)
     expect(

@@ -1,9 +1,8 @@
 import type { Duty, OvertimeRule } from '~/model/records/attendance'
-import { leave, overtime } from '../applicationTypes'
+import { overtime } from '../applicationTypes'
 import { dayAfter, wholeDay, minuteIn, momentAt } from '../dayMinutes'
 import { byApproval, byPunches, type DateType, publicHoliday, workday } from './clockTypes'
 import { inMinutes } from './facts'
-import { isOfDays } from './leaveHours'
 import { type Range, minus, lengthOf, common } from './minuteRanges'
 import { rangeBetween } from './clockWindows'
 import type { Excuse } from './lateAndAbsent'
@@ -104,16 +103,15 @@ export const overtimeOf = (date: string, dateType: DateType, overtimes: Overtime
   const rule = overtimes.find(it => it.dateType === dateType)
   if (!rule?.allowOvertime) return
   const way = rule.calculationType
+  // Leave takes nothing of them: two papers for the same hours can’t both pass.
   const approved = applications.filter(({ type }) => type === overtime).map(inMinutes(date))
   if (way !== byPunches && !approved.length) return
   const isPublic = dateType === publicHoliday
   // Only workdays have the setting.
   const pause = dateType === workday ? Number(paramOf(rule, 'CALCULATE_OVERTIME_AFTER_OFF_WORK', '30')) : 0
   const { set, rests, paused, presence, after } = workedOn(date, known, { isPublic, pause })
-  // Leave of whole days takes their set hours alone.
-  const off = applications.filter(it => it.type === leave && !isOfDays(it)).map(inMinutes(date))
   const agreed = () => common(way === byApproval ? [reachOf(around)] : presence, approved)
-  const all = way === byPunches ? after : minus(agreed(), [...(isPublic ? [] : set), ...off, ...others])
+  const all = way === byPunches ? after : minus(agreed(), [...(isPublic ? [] : set), ...others])
   const counted = minus(all, rests)
 
   // Where a shift has a pause of its own, or between its periods, those of the rule are meant for what goes beyond it.

@@ -10,7 +10,7 @@ import { clockingOffice } from '~/tests/clockingOffice'
 const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-11-01T08:00:00')
 
 const kinds: Record<string, number> = { leave, overtime, trip }
-/** What people tell of their days, their shifts from Wednesday the 4th on, when they clocked or filed something, and what a fair clerk writes. */
+/** What people tell of their days, their shifts from Wednesday the 4th on, when they clocked, filed something or got other shifts, and what a fair clerk writes. */
 const stories: [says: string, shifts: string, does: string[], writes: string][] = [
   [
     'The early shift off, and a party to serve that evening.',
@@ -29,6 +29,12 @@ const stories: [says: string, shifts: string, does: string[], writes: string][] 
     '早',
     ['02T12:00 overtime 04T18:00 04T22:00', '03T12:00 leave 04T00:00 04T23:59', '04T17:55', '04T22:05'],
     '04 加班4 请假8',
+  ],
+  [
+    'The same, but somebody took over my shift, and HR planned the day free.',
+    '早',
+    ['03T12:00 leave 04T00:00 04T23:59', '03T12:05 overtime 04T18:00 04T22:00', '03T13:00 休', '04T17:55', '04T22:05'],
+    '04 加班4',
   ],
   [
     'The early shift off, and the evening train to a fair.',
@@ -103,16 +109,17 @@ test('people in shifts tell of their days, and the sheet says what a fair clerk 
   const rule = clockRule('酒店', people.map(member), { clockType: byShifts, clockShifts })
   const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
   const { records } = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
-  for (const [at, [, shifts]] of stories.entries()) {
+  const plan = async (who: string, shifts: string) => {
     const days = [...shifts].map((_, day) => dayAfter('2026-11-04', day))
     const clockShiftSchedules = days.flatMap((shiftDate, day) => {
       const found = records.find(({ name }) => name?.startsWith(shifts[day]))
       return found ? { shiftDate, shiftId: found.id } : []
     })
-    const userClockShiftSchedules = [{ userId: id(people[at]), days, clockShiftSchedules }]
-    const plan = { ruleId, startDate: days[0], endDate: days.at(-1)!, userClockShiftSchedules }
-    expect((await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))).msg).toBe('保存成功')
+    const userClockShiftSchedules = [{ userId: id(who), days, clockShiftSchedules }]
+    const body = { ruleId, startDate: days[0], endDate: days.at(-1)!, userClockShiftSchedules }
+    expect((await office().ask(boss, () => attendanceApi.saveShiftSchedule(body))).msg).toBe('保存成功')
   }
+  for (const [at, [, shifts]] of stories.entries()) await plan(people[at], shifts)
 
   const steps = stories.flatMap(([says, , does], at) => does.map(step => ({ says, who: people[at], step })))
   for (const { says, who, step } of steps.sort((one, other) => one.step.localeCompare(other.step))) {
@@ -120,7 +127,8 @@ test('people in shifts tell of their days, and the sheet says what a fair clerk 
     await at(`2026-11-${when}:00`)
     const [startDate, endDate] = period.map(it => `2026-11-${it.replace('T', ' ')}:00`)
     const values = { startDate, endDate, leaveType: '1', location: '-', description: '-' }
-    if (kind) expect(await apply(who, kinds[kind], values), says).toBe('审批通过')
+    if (kinds[kind]) expect(await apply(who, kinds[kind], values), says).toBe('审批通过')
+    else if (kind) await plan(who, kind)
     else expect(await punch(who), says).toBe('打卡成功')
   }
 
