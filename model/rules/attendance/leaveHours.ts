@@ -33,6 +33,8 @@ export const timeOff = ({ from, to }: Time, duties: Duty[]): Time => {
   if (to - from <= 12 * 3_600_000) return { from, to }
   const hoursOn = (date: string): Range | undefined => {
     const duty = duties.find(it => it.date === date)
+    // Who needn't clock has the usual ones off, whatever their rule asks of the others.
+    if (duty?.isUntold) return [usualHours[0][0], usualHours[1][1]]
     // Free hours may lie anywhere between six and midnight.
     return duty?.workDuration === undefined ? duty && [duty.spans[0].in, duty.spans.at(-1)!.out] : [360, wholeDay]
   }

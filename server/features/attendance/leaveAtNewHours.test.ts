@@ -160,6 +160,17 @@ test('nobody has the same morning off twice, or works overtime in its hours', as
   expect(await apply(clerk, 14, leave('2026-11-18 07:00', '2026-11-18 09:00')), 'before their work').toBe('审批通过')
   expect(await apply(clerk, 14, leave('2026-11-18 09:00', '2026-11-18 10:00'))).toContain('时间重叠')
 
+  const [keeper, keepers] = ['13900000006', [member('13900000006')]]
+  const evenings = [{ week: '1,2,3,4,5', isWorkday: 1, clockShiftTimeIntervals: hours('13:00-21:30') }]
+  const shop = clockRule('门店', keepers, { clockShifts: evenings, ruleWhiteList: keepers })
+  await office().ask(boss, () => attendanceApi.addRule(shop))
+  await apply(keeper, 11, day)
+  for (const type of [11, 14])
+    expect(
+      await apply(keeper, type, leave('2026-11-18 10:00', '2026-11-18 12:00')),
+      'who needn’t clock where others come at one',
+    ).toContain('时间重叠')
+
   const clockShifts = [{ week: '1,2,3,4,5', isWorkday: 1, startNewDayClockTime: '04:00', workDuration: 480 }]
   const rule = clockRule('自由', [member(author)], { clockType: freeHours, clockShifts })
   await office().ask(boss, () => attendanceApi.addRule(rule))
