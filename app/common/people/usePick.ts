@@ -49,10 +49,11 @@ export const usePick = (name: PickName) => {
     const gone = new Map(found.map(({ id, name }) => [String(id), name]))
     const isHere = (person: Picked) => !gone.has(String(personOf(person).id))
     if (isOfRecord() || chosen.value.every(isHere)) return
-    // Members may also have been chosen for another company.
-    if (!areMembers) left.value = [...gone.values()].join('、')
     chosen.value = chosen.value.filter(isHere)
-    if (!areMembers) last.set(name, last.get(name).filter(isHere))
+    // Members may also have been chosen for another company.
+    if (areMembers) return
+    left.value = [...gone.values()].join('、')
+    last.set(name, last.get(name).filter(isHere))
   })
 
   onPageShow(() => {
