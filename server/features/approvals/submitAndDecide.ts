@@ -15,7 +15,7 @@ import type { Applications } from './applicationChains'
 import type { ShownApplications } from './shownApplication'
 import { checkFiles, checkForm } from './checkForm'
 
-/** Each day of a person, and each booking of a room, reads all that wait. So many are three a week for a year. */
+/** Each day of a person, and each booking of a room, reads all that wait. So many are nearly four a week for a year. */
 const mostWaiting = 200
 const readTogether = [touchingDays, [meetingRoom]]
 

@@ -61,7 +61,7 @@ export const openPerformances = (store: Store) => {
     /** Those of projects that count. */
     standing: (pmProjectId: number[], from: string, to: string) =>
       standing(records.find({ pmProjectId, performDate: { from, to } })),
-    /** What counts no more once one of these days is put right: it, and what it had taken the place of, which mustn't come back. */
+    /** What counts no more once a show of these days is put right: it, and what it had taken the place of, which mustn't come back. */
     replacing(pmProjectId: number, days: string[]) {
       // A log may put right a hundred: the days are read once for all of them.
       const all = records.find({ pmProjectId, performDate: days })
