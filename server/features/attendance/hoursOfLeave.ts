@@ -8,6 +8,7 @@ import {
   leaveOn,
   leaveThen,
   type OfDay,
+  type Time,
   usualDay,
   usualHours,
   workBetween,
@@ -27,7 +28,7 @@ export const sinceWages = () => `${dayAfter(getFormattedDate(), -10).slice(0, 7)
 type Told = Pick<Worked, 'duty' | 'terms' | 'spared'> & { isGiven?: boolean; isGuess?: boolean; agreed?: OfDay }
 type Range = { from: string; to: string }
 /** Of an agreed one its days are written down. */
-type Leave = Pick<ExcuseRow, 'userId' | 'organizationId' | 'from' | 'to'> & { applicationId?: number; since?: number }
+type Leave = Pick<ExcuseRow, 'userId' | 'organizationId'> & Time & { applicationId?: number }
 
 /** Whatever else a later version says of a day. */
 const hoursAsked = ({ duty }: Told) => {
