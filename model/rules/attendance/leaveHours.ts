@@ -3,7 +3,7 @@ import { freeHours } from './clockTypes'
 import { dayOf, officeClock, readMoment } from '../dates'
 import { absentIn, dayAfter, minuteIn, momentAt, wholeDay } from '../dayMinutes'
 import { lengthOf, minus, overlap, type Range } from './minuteRanges'
-import { isWork } from './requiredWork'
+import { afterNight, isWork } from './requiredWork'
 
 /** How long applications last. */
 
@@ -18,6 +18,7 @@ export const usualHours: Range[] = [
   [780, 1080],
 ]
 export const usualDay = lengthOf(usualHours)
+const [morning, noon] = [360, 720]
 /** By the calendar alone. */
 export const isWorkday = (date: string, festival: CalendarDay | undefined) =>
   festival ? !festival.isHoliday : ![0, 6].includes(readMoment(date).getDay())
@@ -33,15 +34,15 @@ export const timeOff = ({ from, to }: Time, duties: Duty[]): Time => {
   if (to - from <= 12 * 3_600_000) return { from, to }
   const hoursOn = (date: string): Range | undefined => {
     const duty = duties.find(it => it.date === date)
+    if (!duty) return
     // Who needn't clock has the usual ones off, whatever their rule asks of the others.
-    if (duty?.isUntold) return [usualHours[0][0], usualHours[1][1]]
+    if (duty.isUntold) return [usualHours[0][0], usualHours[1][1]]
     // Free hours may lie anywhere between six and midnight.
-    return duty?.workDuration === undefined ? duty && [duty.spans[0].in, duty.spans.at(-1)!.out] : [360, wholeDay]
+    return duty.workDuration === undefined ? [duty.spans[0].in, duty.spans.at(-1)!.out] : [morning, wholeDay]
   }
   const [first, last] = [dayOf(from), dayOf(to - 1)]
   const begins = hoursOn(first)?.[0] ?? usualHours[0][0]
-  // After a night they may stay for some hours.
-  const rests = (hoursOn(dayAfter(first, -1))?.[1] ?? 0) + 240 - wholeDay
+  const rests = (hoursOn(dayAfter(first, -1))?.[1] ?? 0) + afterNight - wholeDay
   return {
     from: minuteIn(first, from) ? from : momentAt(first, Math.max(begins, rests)),
     to: Math.min(to, momentAt(last, hoursOn(last)?.[1] ?? wholeDay)),
@@ -59,7 +60,6 @@ export const absentOn = ({ date, moved = [] }: Pick<Duty, 'date' | 'moved'>, abs
   const taken = moved.filter(([start, end, of = since]) => of === since && start <= to && from <= end)
   return [Math.min(from, ...taken.map(([start]) => start)), Math.max(to, ...taken.map(([, end]) => end))]
 }
-const [morning, noon] = [360, 720]
 const takenOfOwnHours = (date: string, { from, to }: Time, isGiven: boolean) => {
   const [first, last] = [minuteIn(date, from), minuteIn(date, to)]
   const usual = lengthOf(usualHours, [first, last])

@@ -7,14 +7,13 @@ import { type Range, minus, lengthOf, common } from './minuteRanges'
 import { rangeBetween } from './clockWindows'
 import type { Excuse } from './lateAndAbsent'
 import { type Presence, staysOf } from './presence'
+import { afterNight } from './requiredWork'
 
 /** Overtime, as its rule measures it. */
 
 const paramOf = (rule: OvertimeRule, code: string, otherwise: string) =>
   rule.overtimeParams.find(param => param.code === code)?.value ?? otherwise
 
-/** A night that may be clocked out until late keeps no more of the next day than this, in minutes. */
-const afterNight = 240
 /**
  * Where a day begins, in its own minutes: between two shifts it is when the second one's window opens, else midnight;
  * never before the last clock-out of the day before.

@@ -18,6 +18,8 @@ export const isExtraSpan = (id?: Id) => Number(id) === extraSpan
 const extraEnd = 1800
 /** A night that nobody planned, or on which they stood in for somebody, may last until noon. */
 const openEnd = 2160
+/** One that may be clocked out until late keeps no more of the next day than this, in minutes. */
+export const afterNight = 240
 
 /** Asked something that has to be done, not just allowed. */
 export const isWork = (duty: Duty | undefined): duty is Duty =>
