@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, expect, vi } from 'vitest'
 import { applicationApi, attendanceApi, noticeApi } from '~/model/api'
 import { fieldsOf, kindOf } from '~/model/rules/applicationForms'
+import { byShifts } from '~/model/rules/attendance/clockTypes'
+import { dayAfter } from '~/model/rules/dayMinutes'
 import { paramsOf } from '~/model/rules/templateFields'
-import { inside } from './clocking'
+import { clockRule, inside } from './clocking'
 import { openTestOffice } from './office'
 import { linesOf } from './sheet'
 
@@ -25,6 +27,7 @@ export const clockingOffice = (opens: string) => {
     vi.useRealTimers()
   })
   const id = (mobile: string) => office.account(mobile).id
+  const member = (mobile: string) => ({ objectType: 4, objectId: id(mobile) })
   const days = (first: string, last = first) => ({ startDate: `${first} 00:00:00`, endDate: `${last} 23:59:59` })
   return {
     office: () => office,
@@ -32,9 +35,26 @@ export const clockingOffice = (opens: string) => {
     at,
     id,
     days,
-    member: (mobile: string) => ({ objectType: 4, objectId: id(mobile) }),
+    member,
     organizationId: () => office.office.staff.organizationsOf(id(boss))[0].id,
     punch: async (mobile: string) => (await office.ask(mobile, () => attendanceApi.clockIn(inside))).msg,
+    /** People who work by shifts: `plan` names those of their days by first letters, again and again, and leaves a day open with "-". */
+    async inShifts(name: string, people: string[], clockShifts: object[], settings?: Record<string, string>) {
+      const rule = clockRule(name, people.map(member), { clockType: byShifts, clockShifts }, settings)
+      const { id: ruleId } = (await office.ask(boss, () => attendanceApi.addRule(rule))).data
+      const { records } = (await office.ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
+      const plan = async (who: string, from: string | string[], letters: string) => {
+        const dates = typeof from === 'string' ? [...letters].map((_, day) => dayAfter(from, day)) : from
+        const clockShiftSchedules = dates.flatMap((shiftDate, day) => {
+          const letter = letters[day % letters.length]
+          return letter === '-' ? [] : { shiftDate, shiftId: records.find(it => it.name?.startsWith(letter))!.id }
+        })
+        const userClockShiftSchedules = [{ userId: id(who), days: dates, clockShiftSchedules }]
+        const body = { ruleId, startDate: dates[0], endDate: dates.at(-1)!, userClockShiftSchedules }
+        expect((await office.ask(boss, () => attendanceApi.saveShiftSchedule(body))).msg).toBe('保存成功')
+      }
+      return { ruleId, plan }
+    },
     /** What they read when it can't be filed, else what the boss reads who agrees to it. */
     async apply(mobile: string, type: number, values: object, more: object = {}) {
       const params = paramsOf(fieldsOf(kindOf(type)!), {

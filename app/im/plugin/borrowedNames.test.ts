@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WireUser } from '~/model/im/wire'
+import { quickest } from '~/tests/quickest'
 import { createBorrowedNames } from './borrowedNames'
 
 const names = {
@@ -60,16 +61,7 @@ test('to know it of a hundred members takes less than to read the names of all c
   const users = new Map(signs.map(uid => [uid, { uid, displayName: `王${uid}国` } as WireUser]))
   const borrowedNames = createBorrowedNames({ users, friends: signs })
   const ask = () => borrowedNames.isBorrowed('售票组的小李', { displayName: '李明' })
-  // The quickest of many: other work on the machine may hold up some.
-  const time = (work: () => void) =>
-    Math.min(
-      ...Array.from({ length: 20 }, () => {
-        const begun = performance.now()
-        work()
-        return performance.now() - begun
-      }),
-    )
-  const members = time(() => Array.from({ length: 100 }, ask))
-  const all = time(() => (borrowedNames.forget(), ask()))
+  const members = quickest(() => Array.from({ length: 100 }, ask))
+  const all = quickest(() => (borrowedNames.forget(), ask()))
   expect(members).toBeLessThan(all)
 })

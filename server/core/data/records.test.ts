@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openTestOffice } from '~/tests/office'
+import { quickest } from '~/tests/quickest'
 import { openStore } from './database'
 import { holding, isFileShown } from './whatShowsFiles'
 import { kind, pageOf } from './records'
@@ -71,18 +72,9 @@ test('whatever a list is asked by, no list walks through the whole kind for a fe
   const store = openStore(':memory:')
   const tasks = kind<Task>(store, 'task', ['owner place'])
   store.atomic(() => Array.from({ length: 40_000 }, (_, at) => tasks.add({ owner: at % 10_000, place: at, title: '' })))
-  // The quickest of many: other work on the machine may hold up some.
-  const time = (work: () => unknown) =>
-    Math.min(
-      ...Array.from({ length: 20 }, () => {
-        const begun = performance.now()
-        work()
-        return performance.now() - begun
-      }),
-    )
   let owner = 0
-  const few = time(() => expect(tasks.find({ owner: owner++ })).toHaveLength(4))
-  const whole = time(() => tasks.count({ title: String(owner++) }))
+  const few = quickest(() => expect(tasks.find({ owner: owner++ })).toHaveLength(4))
+  const whole = quickest(() => tasks.count({ title: String(owner++) }))
   expect(few).toBeLessThan(whole / 10)
 })
 

@@ -1,33 +1,21 @@
 import { expect, test } from 'vitest'
 import { applicationApi, attendanceApi, personnelProfileApi } from '~/model/api'
-import type { Id } from '~/model/api/service'
-import { clockRule, interval, shifts } from '~/tests/clocking'
+import { interval, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 import { openRules } from './storedRules'
 import { openDays } from './workedDays'
 
-const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-12-01T08:00:00')
+const { office, boss, at, id, inShifts, punch, apply, sheet } = clockingOffice('2026-12-01T08:00:00')
 const [taker, ahead, through, early, late] = ['13800000003', '13800000004', '13900000011', '13900000013', '13900000012']
 const year = { startDate: '2026-01-01 00:00:00', endDate: '2026-12-31 23:59:59' }
 const leave = (from: string, to: string) => ({ startDate: `${from}:00`, endDate: `${to}:00`, leaveType: '1' })
 
 test('what a leave took stays taken, whatever is planned around it later', async () => {
   const people = [taker, ahead, through, early, late]
-  const rule = clockRule('车间', people.map(member), { clockType: 3, clockShifts: [shifts.day] })
-  const {
-    data: { id: ruleId },
-  } = await office().ask(boss, () => attendanceApi.addRule(rule))
-  const all = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
-  const [work, rest] = [true, false].map(isWorkday => all.find(it => !!it.isWorkday === isWorkday)!)
-  const plan = async (mobile: string, dates: string[], shift: { id: Id } | null = work) => {
-    const clockShiftSchedules = dates.flatMap(shiftDate => (shift ? { shiftDate, shiftId: shift.id } : []))
-    const userClockShiftSchedules = [{ userId: id(mobile), days: dates, clockShiftSchedules }]
-    const body = { ruleId, startDate: dates[0], endDate: dates.at(-1)!, userClockShiftSchedules }
-    expect((await office().ask(boss, () => attendanceApi.saveShiftSchedule(body))).msg).toBe('保存成功')
-  }
+  const { plan } = await inShifts('车间', people, [shifts.day])
   const december = (...days: number[]) => days.map(day => `2026-12-${day}`)
   // They never work on Wednesdays.
-  for (const who of people) await plan(who, december(14, 15, 17, 18, 21, 22, 24, 25))
+  for (const who of people) await plan(who, december(14, 15, 17, 18, 21, 22, 24, 25), '早')
   const week = leave('2026-12-22 08:00', '2026-12-31 18:00')
   for (const who of [taker, ahead, through, early]) expect(await apply(who, 11, week)).toBe('审批通过')
 
@@ -45,10 +33,10 @@ test('what a leave took stays taken, whatever is planned around it later', async
   }
   const agreed = ['22:8 24:8 25:8 28:8 29:8 31:8', 48]
   // Their days are left out, since they are away.
-  await plan(ahead, ['2027-01-05'])
-  await plan(ahead, december(24), null)
+  await plan(ahead, ['2027-01-05'], '早')
+  await plan(ahead, december(24), '-')
   // As many days as ever are planned: Thursday is free.
-  await plan(through, december(28, 29, 30))
+  await plan(through, december(28, 29, 30), '早')
   for (const day of december(28, 29, 30)) await at(`${day}T00:00:10`)
   // Back from tomorrow on.
   const { records } = (await office().ask(early, () => applicationApi.myApplication({ pageSize: 1 }))).data
@@ -62,9 +50,9 @@ test('what a leave took stays taken, whatever is planned around it later', async
   const before = [agreed, agreed, ['22:8 24:8 25:8 28:8 29:8 30:8', 48], backEarly, lateOne]
   expect(await told()).toEqual(before)
 
-  for (const who of people) await plan(who, ['2027-01-05', '2027-01-06', '2027-01-07'])
+  for (const who of people) await plan(who, ['2027-01-05', '2027-01-06', '2027-01-07'], '早')
   expect(await told()).toEqual(before)
-  for (const who of [taker, ahead]) await plan(who, december(30, 31), rest)
+  for (const who of [taker, ahead]) await plan(who, december(30, 31), '休')
   const mended = [backEarly, backEarly, ...before.slice(2)]
   expect(await told()).toEqual(mended)
 
@@ -86,17 +74,9 @@ test('each week of a leave takes what its plan asks, as soon as it has one; the 
   await at('2027-03-01T08:00:00')
   const evening = interval('18:00', '22:00', ['16:00', '19:59'], ['20:00', '23:59'])
   const clockShifts = [{ name: '晚班', clockShiftTimeIntervals: [evening] }]
-  const rule = clockRule('门店', [member(student)], { clockType: 3, clockShifts })
-  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
-  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const { ruleId, plan } = await inShifts('门店', [student], clockShifts)
   const march = (...days: number[]) => days.map(day => `2027-03-${day}`)
-  const plan = (days: string[]) => {
-    const clockShiftSchedules = days.map(shiftDate => ({ shiftDate, shiftId }))
-    const userClockShiftSchedules = [{ userId: id(student), days, clockShiftSchedules }]
-    const body = { ruleId, startDate: days[0], endDate: days.at(-1)!, userClockShiftSchedules }
-    return office().ask(boss, () => attendanceApi.saveShiftSchedule(body))
-  }
-  await plan(march(11, 12))
+  await plan(student, march(11, 12), '晚')
   const quota = { userId: id(student), year: 2027, leaveType: 0, isLimit: 1, leaveUnit: 0, duration: 99, seen: '' }
   await office().ask(boss, () => personnelProfileApi.setLeaveMemberList({ members: [quota] }))
   expect(await apply(student, 11, leave('2027-03-15 00:00', '2027-03-28 23:00'))).toBe('审批通过')
@@ -105,9 +85,9 @@ test('each week of a leave takes what its plan asks, as soon as it has one; the 
     (await office().ask(student, () => personnelProfileApi.getLeaveMemberMe(range))).data[0].taken
   const [{ params }] = (await office().ask(student, () => applicationApi.myApplication({ pageSize: 1 }))).data.records
   expect([params.find(({ code }) => code === 'duration')!.value, await taken()]).toEqual(['80.0', 80])
-  await plan(march(18, 19))
+  await plan(student, march(18, 19), '晚')
   expect(await taken()).toBe(8 + 40)
-  await plan(march(25, 26))
+  await plan(student, march(25, 26), '晚')
   expect(await taken()).toBe(8 + 8)
   const asked = { ruleId, startDate: '2027-03-14', endDate: '2027-03-16' }
   const { userClockShiftChedules: grid } = (await office().ask(boss, () => attendanceApi.getShiftSchedule(asked))).data
@@ -120,14 +100,8 @@ const planNights = async (name: string, people: string[], days: string[], settin
     name: '夜班',
     clockShiftTimeIntervals: [interval('22:00', '07:30', ['20:00', '23:59'], ['05:30', '10:00'], 1)],
   }
-  const rule = clockRule(name, people.map(member), { clockType: 3, clockShifts: [night] }, settings)
-  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
-  const { records } = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
-  const shiftId = records.find(it => it.name === night.name)!.id
-  const clockShiftSchedules = days.map(shiftDate => ({ shiftDate, shiftId }))
-  const userClockShiftSchedules = people.map(who => ({ userId: id(who), days, clockShiftSchedules }))
-  const plan = { ruleId, startDate: days[0], endDate: days.at(-1)!, userClockShiftSchedules }
-  await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))
+  const { plan } = await inShifts(name, people, [night], settings)
+  for (const who of people) await plan(who, days, '夜')
 }
 
 test('who goes home ill in the night, and takes off the day that has begun, has the rest of the night off', async () => {

@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest'
-import { attendanceApi } from '~/model/api'
-import { clockRule, interval } from '~/tests/clocking'
+import { interval } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 import { openRules } from './storedRules'
 import { openDays } from './workedDays'
 
-const { office, boss, at, id, member, apply, sheet } = clockingOffice('2026-09-21T08:00:00')
+const { office, at, id, inShifts, apply, sheet } = clockingOffice('2026-09-21T08:00:00')
 const shift = (name: string, from: string, to: string, nextDay = 0) => ({
   name,
   clockShiftTimeIntervals: [interval(from, to, [from, from], [to, to], nextDay)],
@@ -18,38 +17,30 @@ test('leave that an earlier version lost with its shift comes back, unless it wa
     ...[shift('长白班', '08:00', '20:00'), shift('早班', '08:00', '16:00')],
     shift('长夜班', '20:00', '08:00', 1),
   ]
-  const rule = clockRule('门卫', people.map(member), { clockType: 3, clockShifts })
-  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
-  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
-  const plan = async (who: string, days: string[], isLeftOut = false) => {
-    const clockShiftSchedules = isLeftOut ? [] : days.map(shiftDate => ({ shiftDate, shiftId }))
-    const userClockShiftSchedules = [{ userId: id(who), days, clockShiftSchedules }]
-    const body = { ruleId, startDate: days[0], endDate: days.at(-1)!, userClockShiftSchedules }
-    expect((await office().ask(boss, () => attendanceApi.saveShiftSchedule(body))).msg).toBe('保存成功')
-  }
+  const { plan } = await inShifts('门卫', people, clockShifts)
   const leaveOn = async (who: string, date: string) =>
     expect(await apply(who, 11, { startDate: `${date} 08:00:00`, endDate: `${date} 20:00:00`, leaveType: '1' })).toBe(
       '审批通过',
     )
   const { store, staff } = office().office
 
-  await plan(paid, ['2026-09-24', '2026-09-25'])
+  await plan(paid, ['2026-09-24', '2026-09-25'], '长')
   await leaveOn(paid, '2026-09-24')
-  await plan(paid, ['2026-09-24'], true)
-  await plan(before, ['2026-10-14', '2026-10-15'])
+  await plan(paid, ['2026-09-24'], '-')
+  await plan(before, ['2026-10-14', '2026-10-15'], '长')
   await leaveOn(before, '2026-10-14')
-  await plan(before, ['2026-10-14', '2026-10-15'], true)
-  await plan(untold, ['2026-10-13'])
+  await plan(before, ['2026-10-14', '2026-10-15'], '-')
+  await plan(untold, ['2026-10-13'], '长')
   await leaveOn(untold, '2026-10-14')
   // The version that lost it.
   await at('2026-10-09T08:00:00')
   store.sql.prepare(`UPDATE step SET done = ? WHERE name = 'agreed leave by usual weeks'`).run(Date.now())
-  await plan(swapped, ['2026-10-14', '2026-10-15'])
+  await plan(swapped, ['2026-10-14', '2026-10-15'], '长')
   await at('2026-10-09T09:00:00')
   await leaveOn(swapped, '2026-10-14')
-  await plan(swapped, ['2026-10-14'], true)
+  await plan(swapped, ['2026-10-14'], '-')
   await leaveOn(guessed, '2026-10-14')
-  await plan(guessed, ['2026-10-15'])
+  await plan(guessed, ['2026-10-15'], '长')
   for (const day of ['10-14', '10-15', '10-16', '11-03']) await at(`2026-${day}T08:00:00`)
   store.sql.exec(`UPDATE excuse SET taken = '{}'; DELETE FROM step WHERE name = 'agreed leave whose shift had gone'`)
 

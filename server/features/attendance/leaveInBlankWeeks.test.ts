@@ -4,12 +4,12 @@ import type { Duty } from '~/model/records/attendance'
 import { leaveOn } from '~/model/rules/attendance/leaveHours'
 import { dayAfter } from '~/model/rules/dayMinutes'
 import { paramOf } from '~/server/core/decisions/applicationEffects'
-import { clockRule, interval, shifts } from '~/tests/clocking'
+import { interval, shifts } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 import { openRules } from './storedRules'
 import { openDays } from './workedDays'
 
-const { office, boss, at, id, days, member, apply, sheet } = clockingOffice('2026-06-27T08:00:00')
+const { office, boss, at, id, days, inShifts, apply, sheet } = clockingOffice('2026-06-27T08:00:00')
 const hours = (name: string, from: string, to: string, nextDay = 0) => ({
   name,
   clockShiftTimeIntervals: [interval(from, to, [from, from], [to, to], nextDay)],
@@ -23,33 +23,17 @@ const [full, student, weekends, rota, newcomer] = [
 ]
 /** From Monday on: a day, an evening, twelve hours by day or night, and a rest. */
 const usual = {
-  [full]: ['ddddd  '],
-  [student]: [' e e   '],
-  [weekends]: ['     dd'],
-  [rota]: ['  DN  D', 'N  DN  ', 'DN  DN ', ' DN  DN'],
+  [full]: ['ddddd--'],
+  [student]: ['-e-e---'],
+  [weekends]: ['-----dd'],
+  [rota]: ['--DN--D', 'N--DN--', 'DN--DN-', '-DN--DN'],
   [newcomer]: [],
 }
 
 test('leave takes of a week what the plan doesn’t name of the usual one, whatever came first', async () => {
-  const more = [
-    hours('晚班', '18:00', '22:00'),
-    hours('长白班', '08:00', '20:00'),
-    hours('长夜班', '20:00', '08:00', 1),
-  ]
+  const more = [hours('e', '18:00', '22:00'), hours('D', '08:00', '20:00'), hours('N', '20:00', '08:00', 1)]
   const people = Object.keys(usual)
-  const rule = clockRule('门店', people.map(member), { clockType: 3, clockShifts: [shifts.day, ...more] })
-  const { data: added } = await office().ask(boss, () => attendanceApi.addRule(rule))
-  const all = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId: added.id }))).data.records
-  const names: Record<string, string> = { d: '早班', e: '晚班', D: '长白班', N: '长夜班', r: '休息' }
-  const plan = async (who: string, monday: string, week: string) => {
-    const dates = [...week].map((_, day) => dayAfter(monday, day))
-    const clockShiftSchedules = [...week].flatMap((name, day) =>
-      name === ' ' ? [] : [{ shiftDate: dates[day], shiftId: all.find(it => it.name === names[name])!.id }],
-    )
-    const userClockShiftSchedules = [{ userId: id(who), days: dates, clockShiftSchedules }]
-    const body = { ruleId: added.id, startDate: monday, endDate: dates[6], userClockShiftSchedules }
-    expect((await office().ask(boss, () => attendanceApi.saveShiftSchedule(body))).msg).toBe('保存成功')
-  }
+  const { plan } = await inShifts('门店', people, [{ ...shifts.day, name: 'd' }, ...more])
   const members = people.map(who => ({
     ...{ userId: id(who), year: 2026, leaveType: 0, isLimit: 1, leaveUnit: 0, duration: 9000, seen: '' },
   }))
@@ -75,19 +59,19 @@ test('leave takes of a week what the plan doesn’t name of the usual one, whate
 
   /** What the plan says of the week, the leave in days and hours from Monday on, and what it takes. */
   const cases: [who: string, week: string, from: number, to: number, taken: number][] = [
-    [full, 'dd     ', 48, 120, 24],
-    [full, '       ', 0, 336, 80],
-    [full, 'ddddd  ', 0, 168, 40],
-    [full, 'dddd   ', 96 + 12, 120, 4],
-    [full, 'ddddr  ', 96, 120, 0],
-    [full, '  dddd ', 0, 48, 8],
-    [student, '       ', 0, 168, 8],
-    [student, '   ee  ', 0, 72, 0],
-    [student, '       ', 0, 72, 4],
-    [weekends, '       ', 120, 168, 16],
-    [rota, '       ', 0, 168, 36],
-    [rota, '  DN  D', 0, 168, 36],
-    [newcomer, '       ', 0, 168, 40],
+    [full, 'dd-----', 48, 120, 24],
+    [full, '-------', 0, 336, 80],
+    [full, 'ddddd--', 0, 168, 40],
+    [full, 'dddd---', 96 + 12, 120, 4],
+    [full, 'dddd休--', 96, 120, 0],
+    [full, '--dddd-', 0, 48, 8],
+    [student, '-------', 0, 168, 8],
+    [student, '---ee--', 0, 72, 0],
+    [student, '-------', 0, 72, 4],
+    [weekends, '-------', 120, 168, 16],
+    [rota, '-------', 0, 168, 36],
+    [rota, '--DN--D', 0, 168, 36],
+    [newcomer, '-------', 0, 168, 40],
   ]
   const found = []
   const weeks = new Map<string, string>()
@@ -101,7 +85,7 @@ test('leave takes of a week what the plan doesn’t name of the usual one, whate
     const before = await taken(who)
     const planned = []
     for (const meanwhile of [() => {}, update]) {
-      await plan(who, monday, '       ')
+      await plan(who, monday, '-------')
       expect(await apply(who, 11, leave)).toBe('审批通过')
       meanwhile()
       await plan(who, monday, week)
@@ -128,7 +112,7 @@ test('leave takes of a week what the plan doesn’t name of the usual one, whate
   expect(await apply(student, 11, leave)).toBe('审批通过')
   for (const day of ['08-03', '08-10', '08-17', '08-24', '08-25']) await at(`2026-${day}T09:00:00`)
   expect((await taken(student)) - before).toBe(4)
-  await plan(student, '2026-08-24', '  ee   ')
+  await plan(student, '2026-08-24', '--ee---')
 
   // All stays so when these days are over.
   for (const day of ['08-31', '09-07', '09-14', '09-21']) await at(`2026-${day}T09:00:00`)
@@ -142,17 +126,10 @@ test('leave takes of a week what the plan doesn’t name of the usual one, whate
 
 test('four days on and two off, a week that is planned whole takes its own shifts, though most have one more', async () => {
   const guard = '13900000014'
-  const begins = '2026-09-28'
   await at('2026-09-27T08:00:00')
-  const rule = clockRule('门卫', [member(guard)], { clockType: 3, clockShifts: [shifts.day] })
-  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
-  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
-  const dates = Array.from({ length: 84 }, (_, day) => dayAfter(begins, day))
-  const clockShiftSchedules = dates.flatMap((shiftDate, day) => (day % 6 < 4 ? { shiftDate, shiftId } : []))
-  const body = { ruleId, startDate: begins, endDate: dates.at(-1)! }
-  const userClockShiftSchedules = [{ userId: id(guard), days: dates, clockShiftSchedules }]
-  await office().ask(boss, () => attendanceApi.saveShiftSchedule({ ...body, userClockShiftSchedules }))
-  for (let week = 1; week < 10; week++) await at(`${dayAfter(begins, 7 * week)}T08:00:00`)
+  const { plan } = await inShifts('门卫', [guard], [shifts.day])
+  await plan(guard, '2026-09-28', '早早早早--'.repeat(14))
+  for (let week = 1; week < 10; week++) await at(`${dayAfter('2026-09-28', 7 * week)}T08:00:00`)
   const leave = { startDate: '2026-12-07 00:00:00', endDate: '2026-12-13 23:59:00', leaveType: '1' }
   expect(await apply(guard, 11, leave)).toBe('审批通过')
   const { records } = (await office().ask(guard, () => applicationApi.myApplication({ pageSize: 1 }))).data
@@ -165,14 +142,8 @@ test('four days on and two off, a week that is planned whole takes its own shift
 test('a day off that nobody has planned yet takes the hours that they usually work, once, and leaves them the evening', async () => {
   const cook = '13900000015'
   await at('2027-03-07T08:00:00')
-  const rule = clockRule('厨房', [member(cook)], { clockType: 3, clockShifts: [hours('早班', '07:00', '15:00')] })
-  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
-  const [{ id: shiftId }] = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
-  const dates = Array.from({ length: 7 }, (_, day) => dayAfter('2027-03-08', day))
-  const clockShiftSchedules = dates.slice(0, 5).map(shiftDate => ({ shiftDate, shiftId }))
-  const userClockShiftSchedules = [{ userId: id(cook), days: dates, clockShiftSchedules }]
-  const plan = { ruleId, startDate: dates[0], endDate: dates[6], userClockShiftSchedules }
-  await office().ask(boss, () => attendanceApi.saveShiftSchedule(plan))
+  const { plan } = await inShifts('厨房', [cook], [hours('早班', '07:00', '15:00')])
+  await plan(cook, '2027-03-08', '早早早早早--')
   await at('2027-03-15T08:00:00')
 
   const period = (date: string, from: string, to: string) => ({

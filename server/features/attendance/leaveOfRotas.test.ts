@@ -1,19 +1,18 @@
 import { expect, test } from 'vitest'
-import { attendanceApi, personnelProfileApi } from '~/model/api'
+import { personnelProfileApi } from '~/model/api'
 import { dayAfter, momentAt } from '~/model/rules/dayMinutes'
-import { clockRule, interval } from '~/tests/clocking'
+import { interval } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 import { lockAccounts } from '../login/accountsLockedBySettings'
 import { openRules } from './storedRules'
 import { openDays } from './workedDays'
 
-const { office, boss, at, id, member, apply, sheet, organizationId } = clockingOffice('2026-09-27T08:00:00')
+const { office, boss, at, id, inShifts, apply, sheet, organizationId } = clockingOffice('2026-09-27T08:00:00')
 const begins = '2026-09-28'
 const hours = (name: string, from: string, to: string, nextDay = 0) => ({
   name,
   clockShiftTimeIntervals: [interval(from, to, [from, from], [to, to], nextDay)],
 })
-const names: Record<string, string> = { D: '长白班', N: '长夜班', e: '早班', l: '晚班' }
 const rota = 'DN--'.repeat(14)
 const ahead = rota.slice(42) + rota.slice(0, 7)
 const inTurn = 'eeeee--lllll--'.repeat(4)
@@ -46,27 +45,17 @@ const cases: [about: string, usual: string, first: string, leave: string[], then
 test('what was agreed to for a shift stays when the plan leaves that out, and goes along when the plan moves it', async () => {
   const people = cases.map((_, at) => `139000000${12 + at}`)
   const clockShifts = [
-    ...[hours('长白班', '08:00', '20:00'), hours('长夜班', '20:00', '08:00', 1), hours('零点班', '00:00', '08:00')],
-    ...[hours('早班', '08:00', '16:00'), hours('晚班', '14:00', '22:00')],
+    ...[hours('D', '08:00', '20:00'), hours('N', '20:00', '08:00', 1), hours('零点班', '00:00', '08:00')],
+    ...[hours('e', '08:00', '16:00'), hours('l', '14:00', '22:00')],
   ]
-  const rule = clockRule('门卫', people.map(member), { clockType: 3, clockShifts })
-  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
-  const all = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data.records
+  const { plan } = await inShifts('门卫', people, clockShifts)
   const members = people.map(who => ({
     ...{ userId: id(who), year: 2026, leaveType: 0, isLimit: 1, leaveUnit: 0, duration: 9000, seen: '' },
   }))
   await office().ask(boss, () => personnelProfileApi.setLeaveMemberList({ members }))
-  const plan = async (who: string, first: number, text: string) => {
-    if (!text) return
-    const dates = [...text].map((_, day) => dayAfter(begins, first + day))
-    const clockShiftSchedules = [...text].flatMap((name, day) =>
-      name === '-' ? [] : [{ shiftDate: dates[day], shiftId: all.find(it => it.name === names[name])!.id }],
-    )
-    const userClockShiftSchedules = [{ userId: id(who), days: dates, clockShiftSchedules }]
-    const body = { ruleId, startDate: dates[0], endDate: dates.at(-1)!, userClockShiftSchedules }
-    expect((await office().ask(boss, () => attendanceApi.saveShiftSchedule(body))).msg).toBe('保存成功')
-  }
-  for (const [at, [, usual]] of cases.entries()) await plan(people[at], 0, usual.slice(0, 42))
+  const planFrom = async (who: string, first: number, text: string) =>
+    text && (await plan(who, dayAfter(begins, first), text))
+  for (const [at, [, usual]] of cases.entries()) await planFrom(people[at], 0, usual.slice(0, 42))
   for (let day = 0; day < 42; day++) await at(`${dayAfter(begins, day)}T00:00:10`)
 
   const year = { startDate: '2026-01-01 00:00:00', endDate: '2026-12-31 23:59:59' }
@@ -77,7 +66,7 @@ test('what was agreed to for a shift stays when the plan leaves that out, and go
     return found
   }
   for (const [at, [, , first, leave, then]] of cases.entries()) {
-    await plan(people[at], 42, first)
+    await planFrom(people[at], 42, first)
     const times = leave.map(text => {
       const [day, time] = text.split(' ')
       return `${dayAfter(begins, 42 + Number(day))} ${time}:00`
@@ -86,7 +75,7 @@ test('what was agreed to for a shift stays when the plan leaves that out, and go
       expect(await apply(people[at], 11, { startDate: times[part], endDate: times[part + 1], leaveType: '1' })).toBe(
         '审批通过',
       )
-    for (const text of then) await plan(people[at], 42, text)
+    for (const text of then) await planFrom(people[at], 42, text)
   }
   const expected = Object.fromEntries(cases.map(([about, , , , , hours]) => [about, hours]))
   expect(await taken()).toEqual(expected)
@@ -94,7 +83,7 @@ test('what was agreed to for a shift stays when the plan leaves that out, and go
   expect(office().office.staff.onLeave(organizationId(), { from, to }).has(id(people[0])), 'no report').toBe(true)
   const lock = (mobiles: string[]) => office().office.atomic(() => lockAccounts(office().office, mobiles))
   lock(people)
-  for (const who of people) await plan(who, 70, '-')
+  for (const who of people) await planFrom(who, 70, '-')
   lock([])
   expect(await taken(), 'locked out while later days were planned').toEqual(expected)
   for (let day = 42; day < 63; day++) await at(`${dayAfter(begins, day)}T00:00:10`)

@@ -1,14 +1,11 @@
 import { expect, test } from 'vitest'
-import { attendanceApi } from '~/model/api'
 import { leave, overtime, trip } from '~/model/rules/applicationTypes'
-import { byShifts } from '~/model/rules/attendance/clockTypes'
 import { firstInterval, withMidnight, withPossibleWindows, withTime } from '~/model/rules/attendance/workTimesEditor'
-import { dayAfter } from '~/model/rules/dayMinutes'
-import { clockRule } from '~/tests/clocking'
 import { clockingOffice } from '~/tests/clockingOffice'
 
-const { office, boss, at, id, member, punch, apply, sheet } = clockingOffice('2026-11-01T08:00:00')
+const { at, punch, apply, inShifts, sheet } = clockingOffice('2026-11-01T08:00:00')
 
+const begins = '2026-11-04'
 const kinds: Record<string, number> = { leave, overtime, trip }
 /** What people tell of their days, their shifts from Wednesday the 4th on, when they clocked, filed something or got other shifts, and what a fair clerk writes. */
 const stories: [says: string, shifts: string, does: string[], writes: string][] = [
@@ -94,8 +91,8 @@ const stories: [says: string, shifts: string, does: string[], writes: string][] 
 ]
 
 const shift = (name: string, from: string, to: string) => {
-  const begins = withTime([firstInterval(true)], 0, 'clockInTime', from)
-  const [hours] = withMidnight(withTime(begins, 0, 'clockOutTime', to))
+  const opens = withTime([firstInterval(true)], 0, 'clockInTime', from)
+  const [hours] = withMidnight(withTime(opens, 0, 'clockOutTime', to))
   return { name, clockShiftTimeIntervals: [withPossibleWindows(hours)] }
 }
 const columns = ['迟到（分钟）', '早退（分钟）', '旷工（分钟）', '加班（小时）', '请假（小时）']
@@ -106,20 +103,8 @@ test('people in shifts tell of their days, and the sheet says what a fair clerk 
     ...[shift('早', '07:00', '15:00'), shift('晚', '15:00', '23:00')],
     ...[shift('夜', '22:00', '07:30'), shift('场', '16:00', '00:30'), shift('值', '08:00', '08:00')],
   ]
-  const rule = clockRule('酒店', people.map(member), { clockType: byShifts, clockShifts })
-  const { id: ruleId } = (await office().ask(boss, () => attendanceApi.addRule(rule))).data
-  const { records } = (await office().ask(boss, () => attendanceApi.inquireTime({ ruleId }))).data
-  const plan = async (who: string, shifts: string) => {
-    const days = [...shifts].map((_, day) => dayAfter('2026-11-04', day))
-    const clockShiftSchedules = days.flatMap((shiftDate, day) => {
-      const found = records.find(({ name }) => name?.startsWith(shifts[day]))
-      return found ? { shiftDate, shiftId: found.id } : []
-    })
-    const userClockShiftSchedules = [{ userId: id(who), days, clockShiftSchedules }]
-    const body = { ruleId, startDate: days[0], endDate: days.at(-1)!, userClockShiftSchedules }
-    expect((await office().ask(boss, () => attendanceApi.saveShiftSchedule(body))).msg).toBe('保存成功')
-  }
-  for (const [at, [, shifts]] of stories.entries()) await plan(people[at], shifts)
+  const { plan } = await inShifts('酒店', people, clockShifts)
+  for (const [at, [, shifts]] of stories.entries()) await plan(people[at], begins, shifts)
 
   const steps = stories.flatMap(([says, , does], at) => does.map(step => ({ says, who: people[at], step })))
   for (const { says, who, step } of steps.sort((one, other) => one.step.localeCompare(other.step))) {
@@ -128,7 +113,7 @@ test('people in shifts tell of their days, and the sheet says what a fair clerk 
     const [startDate, endDate] = period.map(it => `2026-11-${it.replace('T', ' ')}:00`)
     const values = { startDate, endDate, leaveType: '1', location: '-', description: '-' }
     if (kinds[kind]) expect(await apply(who, kinds[kind], values), says).toBe('审批通过')
-    else if (kind) await plan(who, kind)
+    else if (kind) await plan(who, begins, kind)
     else expect(await punch(who), says).toBe('打卡成功')
   }
 
